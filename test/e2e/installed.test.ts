@@ -8,7 +8,6 @@ import {
   readdirSync,
   rmSync,
   symlinkSync,
-  utimesSync,
   writeFileSync,
 } from 'node:fs';
 import { createServer } from 'node:https';
@@ -73,8 +72,7 @@ test('the installed app runs outside the project, and is the newer version after
   expect(await ready).toEqual({ state: 'ready', version: '1.1.0' });
 
   await app.close();
-  // Nobody else runs the version before any more, but a link still names it.
-  utimesSync(join(versions, '..', 'current'), 0, 0);
+  // A link still names the version before.
   const old = join(versions, '1.0.0');
   spawnHost(app.userData, {
     ...updating,

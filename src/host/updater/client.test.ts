@@ -1,3 +1,4 @@
+import { spawn } from 'node:child_process';
 import { generateKeyPairSync } from 'node:crypto';
 import { once } from 'node:events';
 import {
@@ -7,7 +8,6 @@ import {
   readdirSync,
   readFileSync,
   rmSync,
-  utimesSync,
   writeFileSync,
 } from 'node:fs';
 import { createServer } from 'node:https';
@@ -94,7 +94,7 @@ async function world() {
     });
     const kinds = () => events.map(({ kind }) => kind).filter((kind) => kind !== 'progress');
     const settled = () => expect.poll(() => kinds().at(-1), PATIENT).toMatch(/downloaded|error|none/);
-    return { client, events, kinds, settled };
+    return { client, installation, events, kinds, settled };
   }
 
   const installed = () => ({
@@ -102,13 +102,18 @@ async function world() {
     versions: readdirSync(join(root, 'versions')).toSorted(),
   });
   const downloads = () => (existsSync(join(root, 'downloads')) ? readdirSync(join(root, 'downloads')) : []);
-  /** The exchange was long ago. */
-  const settle = () => utimesSync(join(root, 'current'), 0, 0);
-  return { release, start, installed, settle, downloads, disk, line, feedFile: join(offered, 'feed.json') };
+  /** Has a process of its own, as the app of somebody else who is logged in. */
+  function run(version: string) {
+    const program = join(root, 'versions', version, 'node');
+    const running = spawn(process.execPath, ['-e', 'setInterval(String, 1e9)', program]);
+    onTestFinished(() => void running.kill());
+    return running;
+  }
+  return { release, start, installed, run, downloads, disk, line, feedFile: join(offered, 'feed.json') };
 }
 
 test('a newer build comes home while the app runs, takes its place at the quit, and then clears away the old one', async () => {
-  const { release, start, installed, settle } = await world();
+  const { release, start, installed } = await world();
   await release('1.10.0');
   const first = start();
   expect(await first.client.check()).toBe('1.10.0');
@@ -135,11 +140,26 @@ test('a newer build comes home while the app runs, takes its place at the quit, 
   const second = start('1.10.0');
   expect(await second.client.check()).toBe('1.10.0');
   expect([second.kinds(), second.client.install()]).toEqual([['checking', 'none'], null]);
-  // Somebody else who is logged in may still run the version before.
-  expect(installed().versions).toEqual(['1.0.0', '1.10.0']);
-  settle();
-  start('1.10.0');
   await expect.poll(installed, PATIENT).toEqual({ starts: '1.10.0', versions: ['1.10.0'] });
+});
+
+test('whoever else is logged in keeps the version that they run, and the one that waits for their quit', async () => {
+  const { release, start, installed, run } = await world();
+  await release('2.0.0');
+  const other = start();
+  await other.client.check();
+  await other.settled();
+  await start().installation.tidy();
+  expect(other.client.install()).not.toBe(null);
+
+  const running = run('1.0.0');
+  await once(running, 'spawn');
+  await start('2.0.0').installation.tidy();
+  expect(installed()).toEqual({ starts: '2.0.0', versions: ['1.0.0', '2.0.0'] });
+  running.kill();
+  await once(running, 'exit');
+  await start('2.0.0').installation.tidy();
+  expect(installed()).toEqual({ starts: '2.0.0', versions: ['2.0.0'] });
 });
 
 /** Nine builds are packed and unpacked, which takes its time on a busy computer. */

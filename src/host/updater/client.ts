@@ -7,10 +7,9 @@ import type { Settings } from '../../shared/settings';
 import { inWords } from '../core/failures';
 import { readAll } from '../core/read-all';
 import { hasRoomFor } from '../core/room';
-import { _cmp3, _semver3 } from '../relay/account-info';
 import { download } from './download';
 import type { Installation } from './installation';
-import { readRelease, type Release } from './release';
+import { isNewer, readRelease, type Release } from './release';
 
 export type UpdateEvent =
   | { kind: 'error'; error: Error }
@@ -173,11 +172,6 @@ export function createUpdateClient({
       return installation.commandOf(installation.next());
     },
   };
-}
-
-function isNewer(one: string, other: string): boolean {
-  const [first, second] = [_semver3(one), _semver3(other)];
-  return first !== null && second !== null && _cmp3(first, second) > 0;
 }
 
 async function readFeed(address: string, fetch: typeof globalThis.fetch): Promise<string> {

@@ -3,11 +3,12 @@
 // adds a folder beside the running one; replacing that one line, by a rename, is all there is to the exchange.
 
 import { execFile } from 'node:child_process';
-import { existsSync, readFileSync, statSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { mkdir, open, readdir, rename, rm } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { promisify } from 'node:util';
 import { _atomicWriteSync } from '../core/atomic-write';
+import { isNewer } from './release';
 
 export interface Installation {
   /** Where downloads are kept until they are complete. */
@@ -16,15 +17,13 @@ export interface Installation {
   readonly next: () => string;
   /** Unpacks the version that the archive holds. The running one and the next one are never touched. */
   readonly add: (archive: string, version: string) => Promise<void>;
+  /** Throws when the version isn't here. */
   readonly startWith: (version: string) => void;
   /** The command that starts a version that is here. */
   readonly commandOf: (version: string) => string[];
-  /** Removes what broken updates left, and earlier versions once nobody runs them any more. */
+  /** Removes what broken updates left, and the earlier versions that nobody runs any more. */
   readonly tidy: () => Promise<void>;
 }
-
-/** Somebody else who is logged in may still run an earlier version, and needs its files until they restart it. */
-const OTHERS_STAY = 7 * 24 * 60 * 60 * 1000;
 
 /** Null when the app wasn't unpacked from an archive of ours. `appDir` is the folder of the built app. */
 export function findInstallation(
@@ -48,7 +47,11 @@ export function findInstallation(
     downloads: join(root, 'downloads'),
     next,
     commandOf,
-    startWith: (version) => _atomicWriteSync(current, `${version}\n`),
+
+    startWith(version) {
+      if (!isHere(commandOf(version))) throw new Error(`Kinhaven ${version} isn’t here any more`);
+      _atomicWriteSync(current, `${version}\n`);
+    },
 
     async add(archive, version) {
       if ([own, next()].includes(version)) throw new Error(`Kinhaven ${version} is in use`);
@@ -67,11 +70,11 @@ export function findInstallation(
     },
 
     async tidy() {
-      const kept = new Set([own, next()]);
-      const isOver = Date.now() - statSync(current).mtimeMs > OTHERS_STAY;
+      await rm(unpacked, { recursive: true, force: true });
+      // A newer one waits for the quit of somebody else who is logged in.
       for (const name of await readdir(versions))
-        if (!kept.has(name) && (isOver || join(versions, name) === unpacked))
-          await rm(join(versions, name), { recursive: true, force: true });
+        if (name !== own && isNewer(next(), name))
+          await removeUnused(join(versions, name), platform).catch(() => undefined);
     },
   };
 }
@@ -84,7 +87,11 @@ export function successorOf(appDir: string): string[] | null {
   const installation = findInstallation(appDir);
   if (!installation || installation.next() === basename(dirname(appDir))) return null;
   const command = installation.commandOf(installation.next());
-  return command.every((file) => existsSync(file)) ? command : null;
+  return isHere(command) ? command : null;
+}
+
+function isHere(command: string[]): boolean {
+  return command.every((file) => existsSync(file));
 }
 
 /** The folder that holds `current` and `versions` in an archive of the app. */
@@ -121,6 +128,18 @@ async function tryRuntime(runtime: string): Promise<void> {
   } catch (cause) {
     throw new Error('This computer can’t run the new version', { cause });
   }
+}
+
+/** Somebody else who is logged in may run an earlier version, and needs its files until they restart the app. */
+async function removeUnused(home: string, platform: NodeJS.Platform): Promise<void> {
+  if (platform !== 'win32') {
+    const { stdout } = await run('ps', ['-A', '-ww', '-o', 'args'], { maxBuffer: 64 * 1024 * 1024 });
+    // The way to the folder of versions can be written differently there.
+    if (stdout.includes(join('versions', basename(home), runtimeName(platform)))) return;
+  }
+  // Windows removes no program that runs.
+  await rm(join(home, runtimeName(platform)), { force: true });
+  await rm(home, { recursive: true, force: true });
 }
 
 /** All of it is on the disk before anything relies on it: a power cut may follow the exchange at once. */

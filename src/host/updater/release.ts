@@ -1,6 +1,7 @@
 // A build as the update feed offers it. The feed is one JSON record: the newest build for each kind of computer.
 
 import { createPublicKey, verify } from 'node:crypto';
+import { _cmp3, _semver3 } from '../relay/account-info';
 
 export interface Release {
   version: string;
@@ -39,6 +40,11 @@ export function readRelease(feed: string, target: string, publicKey: string): Re
 /** Names the version and the computer too: an old build can't be offered as a new one, nor one for another system. */
 export function signedText(target: string, { version, size, sha512 }: Release): Buffer {
   return Buffer.from(['kinhaven', target, version, size, sha512].join('\n'));
+}
+
+export function isNewer(one: string, other: string): boolean {
+  const [first, second] = [_semver3(one), _semver3(other)];
+  return first !== null && second !== null && _cmp3(first, second) > 0;
 }
 
 function entryOf(feed: string, target: string): unknown {
