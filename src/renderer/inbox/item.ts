@@ -27,6 +27,14 @@ export function _inboxHandled({ filed, status }: InboxItem): boolean {
   return filed === true || status === 'filed' || status === 'actioned';
 }
 
+/** So long the inbox keeps mail that nobody deals with. */
+const KEPT_MS = 30 * 24 * 60 * 60 * 1000;
+
+/** Whether the e-mail still asks something of the family. What it names may be over: the bill of a past day may still be open. */
+export function isWaiting(item: InboxItem, now: Milliseconds = Date.now()): boolean {
+  return !_inboxHandled(item) && !(now - waitingSince(item) > KEPT_MS);
+}
+
 /** In the languages that relatives' mail programs speak, and with the count that some add. */
 export const REPLY = /^\s*(?:re|aw|sv|antw)\s*(?:\[\d+\]\s*)?:\s*/i;
 

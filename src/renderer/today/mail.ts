@@ -5,12 +5,12 @@ import { call } from '../core/hooks';
 import { html, type Html } from '../core/markup';
 import { state } from '../core/state';
 import { needsAnalysis } from '../inbox/analysis';
-import { _inboxHandled } from '../inbox/item';
+import { isWaiting } from '../inbox/item';
 
 const MOST_CARDS = 5;
 
 export function renderHomeInboxCards(): Html | null {
-  const waiting = state.inbox.filter((item) => item.kind === 'email' && !_inboxHandled(item));
+  const waiting = state.inbox.filter((item) => item.kind === 'email' && isWaiting(item));
   if (!waiting.length) return null;
   return html`<section class="needs-you">
     <h2>📬 Needs you (${waiting.length})</h2>

@@ -113,6 +113,7 @@ test('mail that waits shows what was read in it and what can be done with it', (
     mail('filed', { filed: true }),
     mail('done', { status: 'actioned' }),
     mail('letter', { kind: 'letter' }),
+    mail('old', { date: new Date(Date.now() - 31 * 24 * HOUR).toISOString() }),
     mail('a', { read: false, proposals: dates, suggestion: { tldr: '<i>Hats</i>', safeToDelete: true } }),
     mail('b', { suggestion: { safeToDelete: true } }),
     mail('c', { suggestion: { tldr: 'Form', safeToDelete: true }, attachments: [{ id: 'x' }] }),

@@ -4,12 +4,11 @@ import type { InboxItem, Milliseconds } from '../../../shared/document';
 import { toast } from '../../core/basics';
 import { state } from '../../core/state';
 import { hasHeardFamily } from '../heard';
-import { _inboxHandled, waitingSince } from '../item';
+import { _inboxHandled, isWaiting } from '../item';
 import { removeMail } from './dealt-with';
 import { drawInbox } from './record';
 
 const DAY_MS = 24 * 60 * 60 * 1000;
-const INBOX_KEEP_MS = 30 * DAY_MS;
 const LAST_PASS = 'kh-inbox-housekeep-at';
 
 /** Once a day on each computer. Answers how many e-mails it deleted. */
@@ -35,9 +34,7 @@ export async function _inboxHousekeep(now: Milliseconds = Date.now()): Promise<n
  * its days from then on.
  */
 export function _inboxStaleIds(inbox: readonly InboxItem[], now: Milliseconds): string[] {
-  return inbox
-    .filter((item) => item.id && !_inboxHandled(item) && now - waitingSince(item) > INBOX_KEEP_MS)
-    .map(({ id }) => id);
+  return inbox.filter((item) => item.id && !_inboxHandled(item) && !isWaiting(item, now)).map(({ id }) => id);
 }
 
 function lastPass(): Milliseconds {
