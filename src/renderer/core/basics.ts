@@ -55,15 +55,21 @@ export function showScreen(id: Screen): void {
     screen.classList.toggle('active', screen.id === id);
 }
 
+export const HERE_ONLY = 'on this computer only';
+
+export function saysHereOnly(message: string): boolean {
+  return message.toLowerCase().includes(HERE_ONLY);
+}
+
 /**
  * Shows a short message. `sync` marks one that says that the family got something: while this computer is cut off from
- * the family's account the message takes that back.
+ * the family's account the message takes that back, unless it does so already.
  */
 export function toast(message: string, { sync = false } = {}): void {
   const line = $('toast');
   if (!line) return;
-  const cutOff = sync && !!_sync.relay.authLost;
-  line.textContent = cutOff ? `${message} — on this computer only until it reconnects` : message;
+  const cutOff = sync && !!_sync.relay.authLost && !saysHereOnly(message);
+  line.textContent = cutOff ? `${message} — ${HERE_ONLY} until it reconnects` : message;
   line.classList.add('show');
   clearTimeout(toastHides);
   // More than a few words take longer to read.

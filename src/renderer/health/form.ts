@@ -3,7 +3,7 @@
 import { getTodayStr, _ymdLocal } from '../../shared/days';
 import type { Moment, Scope } from '../../shared/document';
 import { sizeIn } from '../../shared/health-facts';
-import { $, toast, uid } from '../core/basics';
+import { $, HERE_ONLY, toast, uid } from '../core/basics';
 import { changedFields } from '../core/forms/changed-fields';
 import { dateField, datesAreWhole, dayIn } from '../core/forms/date-field';
 import { toDate } from '../core/dates';
@@ -19,7 +19,7 @@ import { addEvent, momentById, redrawMoments, saidOf } from '../moments/store';
 import { NOT_SAVED, keepChange } from '../sharing/change';
 import { changeRecord } from '../sharing/health-records';
 import { _healthDefaultScope } from '../sharing/scopes';
-import { HERE_ONLY, isPhonesToSay, mayHide, saidHere, sharedWords, staysHere } from '../sharing/stays-here';
+import { isPhonesToSay, mayHide, saidHere, sharedWords, staysHere } from '../sharing/stays-here';
 import { copyLeftBehind } from './actions';
 import { holdFile, type AttachedFile } from './form-file';
 import { HKINDS } from './kinds';

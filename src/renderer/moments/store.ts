@@ -1,14 +1,14 @@
 // The one door through which a single moment enters the archive, and the edit of its caption.
 
 import type { Moment } from '../../shared/document';
-import { toast, uid } from '../core/basics';
+import { HERE_ONLY, toast, uid } from '../core/basics';
 import { state } from '../core/state';
 import { refreshCurrentView } from '../core/views';
 import { heldMoment } from '../sharing/about';
 import { NOT_SAVED, keepChange } from '../sharing/change';
 import { tellOfMoment } from '../sharing/once-shared';
 import { defaultScope, isShared } from '../sharing/scopes';
-import { HERE_ONLY, staysHere } from '../sharing/stays-here';
+import { staysHere } from '../sharing/stays-here';
 import { _archiveOfferMoment } from './archive-offer';
 
 /** For somebody who is writing about a moment that another device deletes. The words stay where they are. */

@@ -11,7 +11,7 @@ import { toast } from '../core/basics';
 import { savers, type Store } from '../core/state';
 import { syncPushSoon } from './ask-for-pass';
 import { changeTime } from './latest';
-import { keepsArchive, saidHere } from './stays-here';
+import { saidHere } from './stays-here';
 
 /** What a parent is told in place of "saved" when the disk took nothing. */
 export const NOT_SAVED =
@@ -39,9 +39,7 @@ export async function keepChange(
   syncPushSoon();
   const saved = (await Promise.all(saving)).every(Boolean);
   if (say !== undefined && (say || !saved))
-    toast(saved ? (tell || sync ? saidHere(say) : say) : NOT_SAVED, {
-      sync: saved && sync && !keepsArchive(),
-    });
+    toast(saved ? (tell || sync ? saidHere(say) : say) : NOT_SAVED, { sync: saved && sync });
   return saved;
 }
 

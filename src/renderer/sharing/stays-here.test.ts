@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { expect, test } from 'vitest';
 import type { Moment } from '../../shared/document';
+import { $, toast } from '../core/basics';
 import { provide } from '../core/hooks';
 import { state } from '../core/state';
 import { _sync } from '../core/sync-state';
@@ -78,6 +79,13 @@ test('an archive computer hides only what nobody else has, and says of each deed
     'Event deleted — on this computer only',
     '💻 On this computer only',
   ]);
+  // Cut off from the family too, it says so once.
+  document.body.innerHTML = '<i id="toast"></i>';
+  _sync.relay.authLost = '2026-06-01T00:00:00Z';
+  for (const words of ['Event deleted — on this computer only', '💻 On this computer only']) {
+    toast(saidHere(words), { sync: true });
+    expect($('toast')!.textContent).toBe(words);
+  }
   _sync.relay.archiveOnly = false;
   expect([lists.every(mayHide), saidHere('Event deleted')]).toEqual([true, 'Event deleted']);
 });

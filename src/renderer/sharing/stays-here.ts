@@ -3,7 +3,7 @@
 
 import type { Moment } from '../../shared/document';
 import { asTime, isRecord, own, type Fields } from '../../shared/ops-reducer/foreign';
-import { _otherParentName, toast } from '../core/basics';
+import { _otherParentName, HERE_ONLY, saysHereOnly, toast } from '../core/basics';
 import { call } from '../core/hooks';
 import { state } from '../core/state';
 import { _sync } from '../core/sync-state';
@@ -11,7 +11,6 @@ import { activeTransport } from './ask-for-pass';
 import { _folderIsAdminOnly, _folderIsLocalOnly } from './folders';
 import { mayLeave } from './push-set';
 
-export const HERE_ONLY = 'on this computer only';
 export const STAYS_HERE = '💻 On this computer only';
 const ON_PHONE = 'Who sees this is managed from your phone';
 /** Moments whose photos an archive sends to the phones by itself. */
@@ -66,8 +65,7 @@ export function sharedRecordWords(words: string, record: { id: string } | null |
 
 /** What a parent hears once something is changed, deleted, moved or ticked off: an archive tells nobody of it. */
 export function saidHere(words: string): string {
-  const isSaid = !words || words.toLowerCase().includes(HERE_ONLY);
-  return keepsArchive() && !isSaid ? `${words} — ${HERE_ONLY}` : words;
+  return keepsArchive() && words && !saysHereOnly(words) ? `${words} — ${HERE_ONLY}` : words;
 }
 
 /** The line above what can be changed on such a computer; `deeds` as in "add or tick off". */
