@@ -2,7 +2,7 @@
 
 import { fmtBytes } from '../../shared/bytes';
 import type { Folder, Moment } from '../../shared/document';
-import { $, toast } from '../core/basics';
+import { $ } from '../core/basics';
 import { titled } from '../core/forms/dialog-title';
 import { openDialog, type Dialog } from '../core/forms/dialogs';
 import { call } from '../core/hooks';
@@ -10,7 +10,7 @@ import { html, render, type Html } from '../core/markup';
 import { _photoFlag, _photoSrc } from '../core/outbox';
 import { HOST, state } from '../core/state';
 import { _clipWaiting } from '../moments/waiting-clip';
-import { NOT_SAVED, keepChange } from '../sharing/change';
+import { keepChange } from '../sharing/change';
 import { _folderIsAdminOnly, _folderIsLocalOnly, folderById } from '../sharing/folders';
 import { keepsArchive } from '../sharing/stays-here';
 import { _setFolderReach } from './actions';
@@ -51,9 +51,11 @@ export function closeFolderReachModal(): void {
 
 export async function confirmFolderReachFlip(folderId: string, reach: 'local' | 'cloud'): Promise<void> {
   _setFolderReach(folderId, reach);
-  const saving = keepChange('config');
-  call('mediaReachChanged');
   const shared = reach === 'cloud';
+  const saving = keepChange('config', {
+    say: shared ? 'Sharing to phones — uploads run in the background ✓' : 'Computer-only now ✓',
+  });
+  call('mediaReachChanged');
   const importLine = $('impReachLine');
   if (importLine)
     importLine.textContent = shared
@@ -61,8 +63,7 @@ export async function confirmFolderReachFlip(folderId: string, reach: 'local' | 
       : '💻 This folder stays on this computer — nothing is uploaded.';
   closeFolderReachModal();
   renderFolderView(folderId);
-  const done = shared ? 'Sharing to phones — uploads run in the background ✓' : 'Computer-only now ✓';
-  toast((await saving) ? done : NOT_SAVED);
+  await saving;
 }
 
 /** The files that must be on this disk before the cloud lets go of its copies: of an edited photo the untouched one. */

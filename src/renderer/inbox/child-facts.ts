@@ -1,6 +1,6 @@
 import { kidById, toast } from '../core/basics';
 import { state } from '../core/state';
-import { keepChange, NOT_SAVED } from '../sharing/change';
+import { keepChange } from '../sharing/change';
 
 /** Remembers something that an e-mail tells about a child. It stays on this computer. */
 export async function rememberChildFact(
@@ -14,7 +14,7 @@ export async function rememberChildFact(
   const { facts } = profiles[kidId]!;
   if (!facts.some(({ text }) => text.toLowerCase() === fact.toLowerCase())) {
     facts.push({ text: fact, source: 'email', ts: new Date().toISOString() });
-    if (!(await keepChange('config'))) return toast(NOT_SAVED);
+    if (!(await keepChange('config', { say: '' }))) return;
   }
   if (btn) {
     btn.textContent = '✓ Saved';
