@@ -79,7 +79,7 @@ const checks = new Map<string, Check>([
   // Older records have numbers for ids. What names one has to be the same text.
   ...of(text, 'id kidId folderId listId catId parentId eventId targetId itemId containerId lcItemId'),
   ...of(text, 'calEventId emailId relayId srcUid childId senderId'),
-  ...of((value) => members(value, text), 'ids publishedEventIds parentIds'),
+  ...of((value) => members(value, text), 'ids publishedEventIds parentIds takenBack takenOff'),
   ...of(scalar, 'ts createdAt created_ts when year'),
   ...of(
     number,

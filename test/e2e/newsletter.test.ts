@@ -10,6 +10,7 @@ import { sentPage } from '../../tools/relay/sent-page';
 import { startRelay } from '../../tools/relay/server';
 import { samplePhoto } from '../../tools/sample-photos';
 import { launch, saveDialog, sure } from './app';
+import { phoneOf } from './family';
 
 test('a month becomes a newsletter that is reworded, kept over a restart, printed, and mailed once', async () => {
   const relay = await startRelay();
@@ -78,7 +79,7 @@ test('a month becomes a newsletter that is reworded, kept over a restart, printe
   await said('What was ready that month has already gone out in a newsletter');
 });
 
-test('a child’s newsletter that was called off is taken up again after a restart, and a missed mail and a card find their people', async () => {
+test('a child’s newsletter is called off since a phone deletes one of its photos, and taken up again; a missed mail and a card find their people', async () => {
   const relay = await startRelay();
   onTestFinished(() => relay.close());
   const userData = mkdtempSync(join(tmpdir(), 'kh-newsletter-'));
@@ -119,9 +120,13 @@ test('a child’s newsletter that was called off is taken up again after a resta
   await button('⏳ Schedule').click();
   await hint('SCHEDULED');
 
+  await app.page.keyboard.press('Escape');
+  const phone = await phoneOf(app, relay);
+  await phone.push([{ kind: 'event-del', id: 'd1', eventId: 'hills', ts: Date.now() }]);
+  await app.page.getByText('“At the hills” was deleted or made private on another device').waitFor();
+  // Nobody has answered yet.
   await app.restart();
-  await app.page.getByText('synced · relay · live').waitFor();
-  await app.page.click('#nav-newsletter');
+  await button('Show it').click();
   await app.page.locator('#nlJobs').getByRole('button', { name: 'Cancel' }).click();
   await button('Cancel newsletter').click();
   await app.page.locator('#nlJobs').waitFor({ state: 'hidden' });

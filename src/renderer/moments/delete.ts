@@ -17,7 +17,7 @@ import { isMadeHere, keepsArchive } from '../sharing/stays-here';
 import { retractFromPhones } from './archive-offer';
 import { filesOf, forgetDrained } from './media-files';
 import { _addedAt, isMedia } from './moment';
-import { fateOfMoment } from './newsletter';
+import { fateOfMoment, stillGoes } from './newsletter';
 import { momentById, redrawMoments } from './store';
 import { _clipSender, _clipWaiting } from './waiting-clip';
 
@@ -97,10 +97,6 @@ function whyNot(): string {
 function question(moment: Moment): string {
   if (_clipWaiting(moment))
     return `This video is still arriving from ${_clipSender(moment)}.\n\nIf you delete it here, it will not arrive on this computer later. Delete it anyway?`;
-  const isWaiting = fateOfMoment(moment) === 'scheduled';
-  // The relay has that newsletter already, pictures and all.
-  const still = isWaiting
-    ? '\n\nIt is in a newsletter that is scheduled, and still goes out with that. To keep it back, cancel that newsletter first.'
-    : '';
+  const still = fateOfMoment(moment) === 'scheduled' ? `\n\n${stillGoes()}` : '';
   return `Delete this entry? This cannot be undone.${still}`;
 }

@@ -29,6 +29,14 @@ export function fateOf({ sent, calledOff, asPdf, scheduledFor = 0 }: Newsletter)
   return scheduledFor > Date.now() ? 'scheduled' : 'sent';
 }
 
+/** Those that this computer has scheduled: this account's relay has them, or had. */
+export function issuesWaiting(): Newsletter[] {
+  const { account: here } = _sync.relay;
+  return (state.newsletters ?? []).filter(
+    (issue) => fateOf(issue) === 'scheduled' && (issue.account ?? here) === here,
+  );
+}
+
 /** Null while no newsletter has used it. */
 export function fateOfMoment(moment: Moment | undefined): Fate | null {
   if (!moment?.newsletterPublished) return null;
@@ -36,6 +44,13 @@ export function fateOfMoment(moment: Moment | undefined): Fate | null {
   const fates = new Set(issues.map(fateOf));
   // A mail counts more than a PDF. What another device has made isn't in this archive.
   return (['sent', 'scheduled', 'saved', 'called off'] as const).find((fate) => fates.has(fate)) ?? 'used';
+}
+
+/** What is said of moments that are deleted while they wait there: the relay has that newsletter already, pictures and all. */
+export function stillGoes(count = 1): string {
+  return count === 1
+    ? 'It is in a newsletter that is scheduled, and still goes out with that. To keep it back, cancel that newsletter.'
+    : 'They are in a newsletter that is scheduled, and still go out with that. To keep them back, cancel that newsletter.';
 }
 
 /** An issue of the archive has gone out now, whatever became of it before. */

@@ -27,6 +27,7 @@ import {
 } from './saved-drafts';
 import { lookForCalledOff, pubCancelJob } from './scheduled';
 import * as share from './share';
+import { askOfTakenBack } from './taken-back';
 
 export function newsletter(): void {
   view('newsletter', setupNewsletter);
@@ -38,6 +39,7 @@ export function newsletter(): void {
     itemsOfDrafts,
     buildNewsletter,
     sendArchivedNewsletter,
+    askOfTakenBack,
     renderNewsletterHTML,
     birthdayMemory,
   });

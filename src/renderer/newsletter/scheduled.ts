@@ -7,9 +7,8 @@ import { writeDate, writeTime } from '../core/dates';
 import { ask } from '../core/forms/dialogs';
 import { html, update, type Html } from '../core/markup';
 import { saveNewsletters, state } from '../core/state';
-import { _sync } from '../core/sync-state';
 import { refresh } from '../core/views';
-import { fateOf } from '../moments/newsletter';
+import { issuesWaiting } from '../moments/newsletter';
 import { NOT_SAVED } from '../sharing/change';
 import { drawBody } from './draft-view';
 import { forgetScheduled } from './got-it';
@@ -46,15 +45,8 @@ export async function lookForCalledOff(): Promise<void> {
   if (issuesWaiting().length) await pubLoadScheduled();
 }
 
-/** Those that this account's relay has, or had. */
-function issuesWaiting(): Newsletter[] {
-  const { account: here } = _sync.relay;
-  return (state.newsletters ?? []).filter(
-    (issue) => fateOf(issue) === 'scheduled' && (issue.account ?? here) === here,
-  );
-}
-
-function isOf({ scheduledFor }: Newsletter): (job: ScheduledEmail) => boolean {
+/** Whether a mail that waits at the relay is this issue. */
+export function isOf({ scheduledFor }: Newsletter): (job: ScheduledEmail) => boolean {
   return ({ sendAt }) => sendAt === scheduledFor;
 }
 

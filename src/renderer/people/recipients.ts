@@ -8,6 +8,21 @@ export function newsletterRecipientContacts(): Person[] {
   return state.people.filter(({ canReceive, email }) => canReceive && email?.includes('@'));
 }
 
+/** To call before contacts change. What it answers names after that who isn't on the newsletter any more. */
+export function watchSubscribers(): () => string[] {
+  const before = namesByAddress();
+  return () => {
+    const now = namesByAddress();
+    return [...before].filter(([address]) => !now.has(address)).map(([, name]) => name);
+  };
+}
+
+function namesByAddress(): Map<string, string> {
+  return new Map(
+    newsletterRecipientContacts().map(({ name, email = '' }) => [email.trim().toLowerCase(), name || email]),
+  );
+}
+
 export function getNewsletterSubscribers(): string[] {
   return newsletterRecipientContacts().map(({ email = '' }) => email);
 }

@@ -19,6 +19,7 @@ import { newMoments, takeUpFormerFiles } from './returned/former-files';
 import { _hubCatchUp, hubCatchUpSaved } from './returned/hub-catch-up';
 import { _composeSyncNotifications } from './effects/notifications';
 import { mailForPhones, toldOfMailSince } from './effects/newsletter-work';
+import { watchScheduled } from './effects/taken-back';
 import { push, tellNamesOnce } from './outgoing';
 import { lostIsFound, phonesNews, phonesNewsSaved } from './returned/phones-news';
 import { rememberPull } from './effects/pull-record';
@@ -112,6 +113,7 @@ async function pass(loud: boolean): Promise<void> {
   }
   await attempt('Notifications', () => _composeSyncNotifications(arrivals.news));
   void attempt('Clips of the phones', () => call('_drainPendingVideos'));
+  void attempt('Scheduled newsletters', () => call('askOfTakenBack'));
   if (hasChanges(arrivals)) setSnapDirty(true);
   if (isRelay) await publish(arrivals);
 
@@ -139,6 +141,7 @@ async function receive(isRelay: boolean, loud: boolean): Promise<Received | null
   const delivery = await pull(isRelay, loud);
   if (!delivery) return null;
   const arrivals = noArrivals(myRole());
+  const noteTakenBack = watchScheduled();
   const caughtUp = isRelay ? [...(await phonesNews()), ...(await _hubCatchUp(arrivals))] : [];
   const coming = newMoments([...caughtUp, ...delivery.events]);
   const { pulled = 0 } = delivery;
@@ -147,6 +150,7 @@ async function receive(isRelay: boolean, loud: boolean): Promise<Received | null
   // One that can't be folded must not keep the others from it, pass after pass.
   for (const op of caughtUp) await attempt('Catching up', () => foldOp(op, arrivals, { silent: true }));
   for (const op of delivery.events) await attempt('Folding what arrived', () => foldOp(op, arrivals));
+  noteTakenBack();
   await attempt('Files from before', () => takeUpFormerFiles(coming));
   if (isRelay) await attempt('Newsletters of the phones', () => mailForPhones(arrivals, delivery.events));
 

@@ -63,6 +63,8 @@ declare module '../core/hooks' {
     ): Promise<
       Result<{ sent?: number; /** What a parent is told of it; blank for nothing. */ leftOut?: string }>
     >;
+    /** Asks once about what other devices have taken back of a newsletter that is scheduled. The pass doesn't wait for it. */
+    askOfTakenBack(): Promise<void>;
     renderNewsletterHTML(page: {
       title: string;
       month?: string;

@@ -1,11 +1,9 @@
 // `kinhaven://` links. Any page, mail or program can open one, so a link only ever opens a screen, a form or a question.
 
 import { $, attempt, toast } from '../core/basics';
-import { isDialogOpen, openConfirm } from '../core/forms/dialogs';
+import { dialogsClosed, isDialogOpen, openConfirm } from '../core/forms/dialogs';
 import { call } from '../core/hooks';
 import { _joinDoorForThisMachine, openJoinDoor } from './join-screen';
-
-const A_MOMENT = 300;
 
 let last: Promise<unknown> = Promise.resolve();
 
@@ -17,9 +15,7 @@ export function followLinkSoon(link: string): void {
 async function follow(link: string): Promise<void> {
   if (isDialogOpen()) {
     toast('That link opens as soon as this is closed');
-    // Between two questions of one thing there is a moment without a dialog.
-    for (let calm = 0; calm < 2; calm = isDialogOpen() ? 0 : calm + 1)
-      await new Promise((resolve) => setTimeout(resolve, A_MOMENT));
+    await dialogsClosed();
   }
   followLink(link);
 }

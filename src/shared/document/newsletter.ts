@@ -19,6 +19,10 @@ export interface Newsletter {
   scheduledFor?: Milliseconds;
   /** The account whose relay does it. Another one, which this computer may be in since, doesn't know of it. */
   account?: string;
+  /** Moments of it that other devices have deleted or hidden since it was scheduled, until a parent was asked about them. */
+  takenBack?: string[];
+  /** Who was taken off the newsletter there since, by name. */
+  takenOff?: string[];
   /** It was scheduled, and has reached nobody. */
   calledOff?: boolean;
   /** It was only saved as a PDF, and mailed to nobody. */

@@ -9,6 +9,8 @@ import { focusPlaceOf, isNowhere } from '../focus';
 import { html, lines, type Html } from '../markup';
 import { watchWriting } from './writing';
 
+const A_MOMENT = 300;
+
 export interface DialogOptions {
   /** In layout pixels. */
   width?: number;
@@ -199,6 +201,13 @@ function closeTopDialog(): void {
 
 export function isDialogOpen(): boolean {
   return !!topVeil();
+}
+
+/** Done once none is open: what a parent is writing keeps the keyboard. */
+export async function dialogsClosed(): Promise<void> {
+  // Between two questions of one thing there is a moment without a dialog.
+  for (let calm = 0; calm < 2; calm = isDialogOpen() ? 0 : calm + 1)
+    await new Promise((resolve) => setTimeout(resolve, A_MOMENT));
 }
 
 /** The highest of the open dialogs; between equals the one later in the page. */

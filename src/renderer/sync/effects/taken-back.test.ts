@@ -1,0 +1,99 @@
+// @vitest-environment happy-dom
+import { beforeEach, expect, test, vi } from 'vitest';
+import type { Newsletter } from '../../../shared/document';
+import { listenForActions } from '../../core/actions';
+import { answerQuestions } from '../../core/fake-answers';
+import { fakeBridge } from '../../core/fake-bridge';
+import { openDialog } from '../../core/forms/dialogs';
+import { html } from '../../core/markup';
+import { ensureLists, state } from '../../core/state';
+import { _sync } from '../../core/sync-state';
+import { askOfTakenBack } from '../../newsletter/taken-back';
+import { noArrivals } from '../arrivals';
+import { foldOp } from '../fold';
+import { watchScheduled } from './taken-back';
+
+const sendAt = new Date(2030, 5, 1, 9).getTime();
+const asked = vi.fn<(question: string) => boolean>(() => false);
+let jobs: object[];
+let ts = Date.now();
+
+listenForActions();
+
+beforeEach(() => {
+  document.body.innerHTML = '';
+  answerQuestions(asked);
+  asked.mockClear();
+  jobs = [{ jobId: 'june', sendAt, recipients: 2 }];
+  fakeBridge({
+    'storage:set': () => true,
+    'relay:newsletter-scheduled': () => ({ ok: true, jobs: jobs as never }),
+  });
+  _sync.relay = { paired: true, url: '', account: 'a' };
+  const ids = ['sea', 'sun', 'lake'];
+  const issue: Newsletter = {
+    id: 'june',
+    scheduledFor: sendAt,
+    publishedEventIds: ids,
+    items: ids.map((id) => ({ id, text: `The ${id}` })),
+  };
+  Object.assign(state, {
+    config: { folders: [{ id: 'f' }], folderReach: { f: 'local' } },
+    newsletters: [issue],
+    listOps: [],
+    family: [],
+    people: ['Nana', 'Pop'].map((name) => ({
+      id: name,
+      name,
+      email: `${name}@mail.example`,
+      canReceive: true,
+    })),
+    events: [...ids, 'other'].map((id) => ({ id, text: id, photo: `/${id}.jpg` })),
+  });
+  ensureLists();
+});
+
+/** One pass. */
+async function arrive(...ops: object[]): Promise<string[]> {
+  const note = watchScheduled();
+  for (const op of ops) await foldOp({ _role: 'admin', ts: ++ts, ...op }, noArrivals('admin'));
+  note();
+  await askOfTakenBack();
+  return asked.mock.calls.splice(0).map(([question]) => question);
+}
+const gone = (eventId: string) => ({ kind: 'event-del', id: `d-${eventId}`, eventId });
+const turned = (name: string, subscribed: boolean) => ({
+  kind: 'people-nl-op',
+  id: `${name}${ts}`,
+  email: `${name}@mail.example`,
+  subscribed,
+});
+const filed = (eventId: string, folderId: string | null) => ({
+  kind: 'event-folder',
+  id: `f${ts}`,
+  eventId,
+  folderId,
+});
+
+test('what other devices take back of a scheduled newsletter is asked about once, in one question', async () => {
+  expect(await arrive(gone('other'))).toEqual([]);
+  expect(await arrive(gone('sea'), filed('sun', 'f'), turned('Nana', false))).toEqual([
+    expect.stringMatching(
+      /^“The sea” and 1 more moment were deleted .* They are in .*\n\nNana may still get .* 1 June 2030, 9:00 am/s,
+    ),
+  ]);
+  expect(await arrive(gone('sea'), turned('Nana', true))).toEqual([]);
+  expect(await arrive(gone('lake'))).toEqual([expect.stringMatching(/^“The lake” was deleted .* It is in /)]);
+});
+
+test('nothing is asked over an open dialog, nor of what has come back or been called off by then', async () => {
+  const { close } = openDialog(html`<h2>A form</h2>`);
+  const passes = [arrive(filed('sun', 'f')), arrive(filed('sun', null), gone('sea'))];
+  await new Promise((resolve) => setTimeout(resolve, 700));
+  expect(asked).not.toHaveBeenCalled();
+  close();
+  expect((await Promise.all(passes)).flat()).toEqual([expect.stringMatching(/^“The sea” was deleted/)]);
+
+  jobs = [];
+  expect(await arrive(gone('lake'))).toEqual([]);
+});
