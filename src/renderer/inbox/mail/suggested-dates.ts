@@ -5,8 +5,8 @@ import { _niceDate } from '../../core/dates';
 import { html, type Html } from '../../core/markup';
 import { onCalendar } from '../entries';
 import { asWritten } from '../proposals';
-import { dateEditor, waysOntoCalendar } from '../screen/date-row';
-import { _mismatchNoteDesk, _rangeLabelDesk } from '../date-words';
+import { dateEditor, dateName, dateRow, waysOntoCalendar } from '../screen/date-row';
+import { _rangeLabelDesk } from '../date-words';
 
 export function suggestedDates(item: InboxItem): Html | null {
   const { proposals: dates = [] } = item;
@@ -26,33 +26,27 @@ export function suggestedDates(item: InboxItem): Html | null {
 }
 
 function rowOf(item: InboxItem, proposal: Proposal, i: number): Html {
-  const { id } = item;
   const date = asWritten(proposal);
   const { date: day, time, title, ctx, added } = date;
   const match = added ? null : onCalendar(item, proposal, date);
   const name = title || 'event';
-  const mismatch = _mismatchNoteDesk(date);
-  return html`<div
-    class="mail-date"
-    data-key="date-${i}"
-    data-id="${id}"
-    data-at="${i}"
-    ${ctx && html`title="${ctx}"`}
-  >
-    <span>
+  return dateRow(item, i, {
+    hint: ctx,
+    words: html`<span>
       <span class="quiet">${day ? _niceDate(day) : '?'}${_rangeLabelDesk(date)} ${time || '8:00am'}</span>
-      <b>${name}</b>
-      ${mismatch && html`<span class="warn" title="${mismatch}">⚠️ weekday</span>`}
-    </span>
-    ${added ? html`<span class="good">✓ On calendar</span>` : ways(name, match?.confidence === 'same')}
-    ${
-      match?.confidence === 'similar' &&
-      html`<small>
-        ≈ “${match.event.title}” is already on the calendar that day — Add checks with you first
-      </small>`
-    }
-    ${!added && editorOf(`sugEdit-${id}-${i}`, date)}
-  </div>`;
+      ${dateName(date, name)}
+    </span>`,
+    ways:
+      !added &&
+      html`${ways(name, match?.confidence === 'same')}
+      ${
+        match?.confidence === 'similar' &&
+        html`<small>
+          ≈ “${match.event.title}” is already on the calendar that day — Add checks with you first
+        </small>`
+      }
+      ${editorOf(`sugEdit-${item.id}-${i}`, date)}`,
+  });
 }
 
 function ways(name: string, isOnCalendar: boolean): Html {

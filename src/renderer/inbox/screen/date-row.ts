@@ -1,14 +1,41 @@
-// What the row of a date in an e-mail holds, on the e-mail's card and among the suggestions of an open one: the ways onto the
+// The row of a date in an e-mail, on the e-mail's card and among the suggestions of an open one: its frame, the ways onto the
 // calendar, and the fields in which the date is corrected before.
 
 import type { InboxItem, Proposal } from '../../../shared/document';
 import { $ } from '../../core/basics';
 import { dateField, datesAreWhole, dayIn } from '../../core/forms/date-field';
 import { html, type Html } from '../../core/markup';
+import { _mismatchNoteDesk } from '../date-words';
 
 export type Written = NonNullable<Proposal['written']>;
 
 const TITLE_LENGTH = 120;
+
+interface Row {
+  hint?: string | null | false;
+  /** When it is, and what it is called. */
+  words: Html;
+  /** Nothing once it is on the calendar. */
+  ways: Html | false;
+}
+
+/** Its buttons find the date by it: it names the e-mail, and the place among the e-mail's dates. */
+export function dateRow({ id }: InboxItem, at: number, { hint, words, ways }: Row): Html {
+  return html`<div
+    class="mail-date"
+    data-key="date-${at}"
+    data-id="${id}"
+    data-at="${at}"
+    ${hint && html`title="${hint}"`}
+  >
+    ${words} ${ways || html`<span class="good">✓ On calendar</span>`}
+  </div>`;
+}
+
+export function dateName(date: Proposal, name = date.title): Html {
+  const mismatch = _mismatchNoteDesk(date);
+  return html`<b>${name}</b> ${mismatch && html`<span class="warn" title="${mismatch}">⚠️ weekday</span>`}`;
+}
 
 export interface Ways {
   /** What the date is called, for who hears the buttons. */

@@ -4,8 +4,8 @@ import type { InboxItem, Proposal } from '../../../shared/document';
 import { html, type Html } from '../../core/markup';
 import { onCalendar } from '../entries';
 import { asWritten } from '../proposals';
-import { _isPastDateDesk, _mismatchNoteDesk, _rangeLabelDesk, _recurLabelDesk } from '../date-words';
-import { dateEditor, waysOntoCalendar } from './date-row';
+import { _isPastDateDesk, _rangeLabelDesk, _recurLabelDesk } from '../date-words';
+import { dateEditor, dateName, dateRow, waysOntoCalendar } from './date-row';
 
 export interface Row {
   isPast: boolean;
@@ -41,24 +41,12 @@ export function _foldPastRowsDesk(rows: readonly Row[], key: string): Html {
 }
 
 function rowOf(item: InboxItem, proposal: Proposal, i: number): Html {
-  const { id } = item;
   const p = asWritten(proposal);
-  const { title, ctx, added } = p;
-  const mismatch = _mismatchNoteDesk(p);
-  return html`<div
-    class="mail-date"
-    data-key="date-${i}"
-    data-id="${id}"
-    data-at="${i}"
-    ${ctx && html`title="📄 ${ctx}"`}
-  >
-    <span class="quiet">${whenOf(p)}</span>
-    <span>
-      <b>${title}</b>
-      ${mismatch && html`<span class="warn" title="${mismatch}">⚠️ weekday</span>`}
-    </span>
-    ${added ? html`<span class="good">✓ On calendar</span>` : html`${ways(item, proposal)} ${dateEditor(`dedit-${id}-${i}`, p)}`}
-  </div>`;
+  return dateRow(item, i, {
+    hint: p.ctx && `📄 ${p.ctx}`,
+    words: html`<span class="quiet">${whenOf(p)}</span> <span>${dateName(p)}</span>`,
+    ways: !p.added && html`${ways(item, proposal)} ${dateEditor(`dedit-${item.id}-${i}`, p)}`,
+  });
 }
 
 function whenOf(p: Proposal): Html {
