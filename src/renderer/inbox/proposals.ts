@@ -48,13 +48,10 @@ function datesIn(item: InboxItem): Proposal[] {
   const subject = item.subject?.slice(0, LONGEST_SUBJECT);
   const read = (asPhones: boolean): DateProposal[] => {
     const text = emailParseText({ ...item, subject }, asPhones);
-    return proposalsFromText(
-      text,
-      emailRefDay(item),
-      subject || 'Event',
+    return proposalsFromText(text, emailRefDay(item), subject || 'Event', {
       asPhones,
-      !asPhones && isMonthFirst(),
-    );
+      monthFirst: !asPhones && isMonthFirst(),
+    });
   };
   const found = read(false);
   const known = pairs(found, read(true));

@@ -86,7 +86,7 @@ test.each([
   ['Swim meet 02-06-2027', ['2027-02-06']],
   ['Swim meet 2/6, picnic 27/6', ['2026-06-02', '2026-06-27']],
 ])('where the month comes first, it does unless the mail proves otherwise: "%s"', (text, expected) => {
-  const found = proposalsFromText(text, TUESDAY, 'News', false, true);
+  const found = proposalsFromText(text, TUESDAY, 'News', { monthFirst: true });
   expect(found.map(({ date }) => date)).toEqual(expected);
 });
 

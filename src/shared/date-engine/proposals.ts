@@ -31,16 +31,22 @@ const QUOTE_REACH = 220;
 /** More than a quote needs of a line without end. */
 const QUOTE_SOURCE = 1000;
 
+interface Reading {
+  /** With the titles that the phones give them. */
+  asPhones?: boolean;
+  /** The family writes 4/9 for the 9th of April. */
+  monthFirst?: boolean;
+}
+
 /**
  * The calendar entries that a text proposes, read from the day `todayISO`. `fallbackTitle`, as a rule the e-mail's subject,
- * names the dates that nothing in the text names. `asPhones`: with the titles that the phones give them.
+ * names the dates that nothing in the text names.
  */
 export function proposalsFromText(
   text: string | null | undefined,
   todayISO: DayText,
   fallbackTitle?: string | null,
-  asPhones = false,
-  monthFirst = false,
+  { asPhones = false, monthFirst = false }: Reading = {},
 ): DateProposal[] {
   const written = String(text ?? '');
   const layout = layoutOf(withoutAbbreviations(written, asPhones));

@@ -438,7 +438,7 @@ test.each(letters)('$subject', ({ received, dates, ...letter }) => {
   const today = received.slice(0, 10);
   const read = (asPhones: boolean) => {
     const text = emailParseText({ id: 'mail', ...letter }, asPhones);
-    return proposalsFromText(text, today, letter.subject, asPhones).map((proposal) => {
+    return proposalsFromText(text, today, letter.subject, { asPhones }).map((proposal) => {
       const { date, dateEnd, time, timeEnd, title, recurring, recEvery } = proposal;
       const day = dateEnd ? `${date}..${dateEnd}` : date;
       const hours = timeEnd ? `${time}-${timeEnd}` : time;
