@@ -18,7 +18,7 @@ import {
 } from './wording';
 import { crowdedLines } from './dates';
 import { STREET } from './words';
-import type { DateCandidate } from './candidates';
+import { SERIES, type DateCandidate } from './candidates';
 
 const RSVP_TITLE_LENGTH = 44;
 const LINES_BACK = 3;
@@ -119,14 +119,17 @@ export function titleReader(
     return { start: lineAt(index).start, end: lineAt(end).end };
   }
 
-  function titleWithin({ index, end, cutSpans = [] }: DateCandidate, place: Span): string | null {
+  function titleWithin(
+    { index, end, specificity, cutSpans = [] }: DateCandidate,
+    place: Span,
+  ): string | null {
     const before = withoutSpans(text, { start: place.start, end: index }, cutSpans);
     if (isReplyLine(before)) return replyTitle(fallback);
     const after = withoutSpans(text, { start: end, end: place.end }, cutSpans);
-    // Behind another date of the sentence begins what belongs to this one.
+    // Behind another date of the sentence begins what belongs to this one. A series has cut out only its own words.
     const other = Math.max(0, ...cutSpans.map((span) => (span.end <= index ? span.end : 0)));
     const own = withoutTimes(text.slice(Math.max(place.start, other), index)).replace(OPENING, '');
-    if (!asPhones && other > place.start && hasWords(tidyTitle(own))) {
+    if (!asPhones && specificity !== SERIES && other > place.start && hasWords(tidyTitle(own))) {
       const title = titleOnOwnLine(own, '');
       if (title) return title;
     }

@@ -439,6 +439,11 @@ const invitations: [subject: string, text: string, dates: string[]][] = [
     'Choir every Tuesday 3.30pm / Netball trials: Tuesday 19 January / Chess every Tuesday 8am',
     ['05 15:30 Choir', '19 Netball trials', '05 08:00 Chess'],
   ],
+  [
+    'Spring term',
+    'Chess club runs every Wednesday lunchtime from 13 January until 27 January (not 20 January).',
+    ['13', '27'].map((day) => `${day} Chess club runs lunchtime (not 20 January)`),
+  ],
   ['Bins', 'Bins go out every second Tuesday. Next collection: 12 January.', ['12 Next collection']],
   [
     'Tennis',
