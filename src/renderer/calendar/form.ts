@@ -3,6 +3,7 @@
 import { fmtDate, getTodayStr } from '../../shared/days';
 import type { CalendarEvent, DayText, TimeText } from '../../shared/document';
 import { $, myRole, toast } from '../core/basics';
+import { withBoth } from '../core/forms/both-texts';
 import { changedFields } from '../core/forms/changed-fields';
 import { datesAreWhole, dayIn } from '../core/forms/date-field';
 import { toDate, writeDate } from '../core/dates';
@@ -183,7 +184,7 @@ async function saveEdit(event: CalendarEvent, fields: Fields): Promise<CalendarE
     // Other devices may have changed it since the form opened: what this parent left alone stays as they have it.
     const theirs = keys.filter((key) => !isSame(current[key], event[key]) && !isMine(key));
     const kept = Object.fromEntries(theirs.map((key) => [key, current[key]])) as Partial<Fields>;
-    const notes = isMine('notes') && changedFields({ notes: fields.notes }, event, current);
+    const notes = isMine('notes') && { notes: withBoth(event.notes, current.notes, fields.notes) || null };
     const revised = { ...fields, ...kept, ...notes, ...owner(current) };
     return keys.every((key) => isSame(revised[key], current[key])) ? null : completed(revised);
   });

@@ -79,7 +79,7 @@ async function keepTitle(): Promise<void> {
   const isNew = title !== shown;
   if (isNew && !moment) return toast(DELETED_MEANWHILE);
   closeDrawing();
-  if (isNew) toast((await keepCaption(moment!, title)) ? saidOfChange(moment!, 'Saved ✓') : NOT_SAVED);
+  if (isNew) toast((await keepCaption(moment!, title, shown)) ? saidOfChange(moment!, 'Saved ✓') : NOT_SAVED);
 }
 
 /** The same delete as everywhere: anything less, and the family's other devices would bring the drawing back. */

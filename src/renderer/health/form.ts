@@ -168,10 +168,10 @@ function savedFor(person: string | null | undefined): string {
 function changedIn(asked: Form): Partial<Moment> {
   const none = { growth: undefined, vaccine: undefined, nextDue: undefined, severity: undefined };
   const fields: Partial<Moment> = { ...none, origPhoto: undefined, ...readForm(asked) };
-  const held = momentById(asked.record?.id);
-  if (asked.kind === asked.shown.hkind) return changedFields(fields, asked.shown, held);
+  const now = { text: momentById(asked.record?.id)?.text };
+  if (asked.kind === asked.shown.hkind) return changedFields(fields, asked.shown, now);
   // What only the old kind had goes with it.
-  return { ...none, ...changedFields(fields, { ...asked.shown, ...none }, held) };
+  return { ...none, ...changedFields(fields, { ...asked.shown, ...none }, now) };
 }
 
 function isTouched(asked: Form): boolean {

@@ -151,7 +151,10 @@ export async function lcSaveItem(): Promise<void> {
     await addLettersItem({ ...words, createdAt, photo: photo ?? _photoSrc(item?.photo), folderId }, { say });
     return;
   }
-  const changed = { ...changedFields(words, shown, held), ...(photo !== undefined && { photo }) };
+  const changed = {
+    ...changedFields(words, shown, { text: held.text }),
+    ...(photo !== undefined && { photo }),
+  };
   if (Object.keys(changed).length) await changeLettersItem(held, changed, { say });
   else toast(saidHere(say));
 }

@@ -4,7 +4,6 @@ import type { CalendarEvent, Lists, TodoItem } from '../../shared/document';
 import { changeCalEvent, deleteCalendarEvent } from '../calendar/store';
 import { listenForActions } from '../core/actions';
 import { listenForDialogs } from '../core/forms/dialogs';
-import { withBoth } from '../core/forms/both-texts';
 import { answerQuestions } from '../core/fake-answers';
 import { fakeBridge } from '../core/fake-bridge';
 import { watchFocus } from '../core/focus';
@@ -401,26 +400,35 @@ test('a note is written in place, and what arrives meanwhile takes no text from 
   expect(state.lists.notes.items).toEqual([]);
 });
 
-test.each([
-  [
-    'a line each',
-    'Mia\nhas the key',
-    'Mia\nhas the key\nNo nuts!',
-    'Mia, 20 h\nhas the key',
-    'Mia, 20 h\nhas the key\nNo nuts!',
-  ],
-  ['both at the end', 'Mia', 'Mia\nNo nuts!', 'Mia\n7 pm', 'Mia\nNo nuts!\n7 pm'],
-  ['one emptied it', 'Mia', 'Mia\nNo nuts!', '', 'No nuts!'],
-  ['one took a line out', 'Mia\nMilk\nEggs', 'Mia\nMilk\nEggs\nTea', 'Mia\nEggs', 'Mia\nEggs\nTea'],
-])('two parents write in one note: %s', (_, shown, theirs, mine, both) =>
-  expect(withBoth(shown, theirs, mine)).toBe(both),
-);
+test('what both parents write into a note at once stays, once, though it crosses on its way', async () => {
+  have({ notes: { items: [{ id: 'n', text: 'For the sitter' }] } });
+  setListsTab('notes');
+  const field = all('.note-card textarea')[0] as HTMLTextAreaElement;
+  const write = async (text: string) => {
+    field.value = text;
+    field.dispatchEvent(new Event('input', { bubbles: true }));
+    await vi.advanceTimersByTimeAsync(2100);
+  };
+  const arrives = (text: string) => (state.lists.notes.items = [{ id: 'n', text }]);
+  field.focus();
+  await write('For the sitter\nNo nu');
+  arrives('For the sitter\nNo nu\nWifi');
+  await write('For the sitter\nNo nuts\nBath');
+  arrives('For the sitter\nNo nu\nWifi is kinhaven');
+  field.blur();
+  await vi.advanceTimersByTimeAsync(20_000);
+  const both = 'For the sitter\nNo nuts\nWifi is kinhaven\nBath';
+  expect([state.lists.notes.items[0]!.text, field.value]).toEqual([both, both]);
+  arrives('For the sitter\nWifi is kinhaven');
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(state.lists.notes.items[0]!.text).toBe('For the sitter\nWifi is kinhaven');
+});
 
 test('what was written on a list while somebody deleted it still shows', async () => {
   have({ shopping: { cats: [], items: ['Milk', 'Tea'].map((text) => ({ id: text, catId: 'gone', text })) } });
   setListsTab('shopping');
   await tick('Milk');
-  expect(words('[data-key="left over"]')).toEqual([expect.stringMatching(/deleted Tea/)]);
+  expect(words('[data-key="left over"]')).toEqual([expect.stringMatching(/gone Tea/)]);
 });
 
 test('a list of one’s own tells nobody', async () => {

@@ -2,9 +2,11 @@
 
 import type { NoteItem } from '../../shared/document';
 import { $ } from '../core/basics';
+import { madeOf, withBoth } from '../core/forms/both-texts';
 import { html, type Html } from '../core/markup';
 import { _photoSrc } from '../core/outbox';
 import { state } from '../core/state';
+import { refresh } from '../core/views';
 import { pictureOf } from '../moments/picture';
 import { isShared } from '../sharing/scopes';
 import { hidingWords, isMadeHere, sharedRecordWords } from '../sharing/stays-here';
@@ -14,6 +16,10 @@ import { drawLists } from './parts';
 const PAUSE_MS = 2000;
 let pause: ReturnType<typeof setTimeout> | undefined;
 let written: HTMLTextAreaElement | undefined;
+/** After that the other parent's words were written in the knowledge of these. */
+const CROSSING_MS = 5000;
+/** What a parent has just written into notes, by their ids: what was there before, and each time it was kept. */
+const justKept = new Map<string, { texts: string[]; crossing?: ReturnType<typeof setTimeout> }>();
 
 export function renderNotes(): void {
   const caret = written && !noteById(written.dataset['id'] ?? '') ? goOnInNewNote(written) : null;
@@ -112,8 +118,28 @@ function stopWriting(): void {
 
 async function keepTyped(field: HTMLTextAreaElement): Promise<void> {
   const { defaultValue: shown, value } = field;
+  const { id = '' } = field.dataset;
   field.defaultValue = value;
-  await editNote(field.dataset['id'] ?? '', value, shown);
+  if (!justKept.has(id)) justKept.set(id, { texts: [] });
+  justKept.get(id)!.texts.push(shown, value);
+  await keepBoth(id);
+}
+
+/**
+ * What both parents write at once crosses on its way, and the later words take the place of the earlier. So whoever wrote those
+ * looks once more, and puts them back.
+ */
+async function keepBoth(id: string): Promise<void> {
+  const kept = justKept.get(id)!;
+  const theirs = noteById(id)?.text ?? '';
+  const both = withBoth(madeOf(kept.texts, theirs), theirs, kept.texts.at(-1));
+  clearTimeout(kept.crossing);
+  kept.crossing = setTimeout(() => {
+    const note = noteById(id);
+    if (note && note.text !== both) void keepBoth(id).then(() => refresh('lists'));
+    else justKept.delete(id);
+  }, CROSSING_MS);
+  await editNote(id, both);
 }
 
 function noteCard(note: NoteItem): Html {

@@ -14,7 +14,6 @@ import { isShared } from '../sharing/scopes';
 import { mayHide, saidHere } from '../sharing/stays-here';
 import { toggleScope } from '../sharing/whole-list';
 import { changedInPlace, listsChanged } from './changed';
-import { withBoth } from '../core/forms/both-texts';
 
 export async function writeNote(text: string): Promise<void> {
   const now = Date.now();
@@ -24,16 +23,12 @@ export async function writeNote(text: string): Promise<void> {
   await listsChanged();
 }
 
-/**
- * An emptied note is a deleted one. One that was deleted elsewhere while a parent wrote in it becomes a new one. `shown`: what
- * it said when the parent began to write.
- */
-export async function editNote(id: string, typed: string, shown?: string): Promise<void> {
+/** An emptied note is a deleted one. One that was deleted elsewhere while a parent wrote in it becomes a new one. */
+export async function editNote(id: string, typed: string): Promise<void> {
   const note = noteById(id);
-  const held = note?.text?.trim() ?? '';
-  const text = withBoth(shown?.trim() ?? held, held, typed.trim());
+  const text = typed.trim();
   if (!note && text) return writeNote(text);
-  if (!note || text === held) return;
+  if (!note || text === note.text?.trim()) return;
   if (!text) return deleteNote(id);
   note.text = text;
   emitListOp({ domain: 'notes', op: 'item', item: stamp(note) });

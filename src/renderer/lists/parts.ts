@@ -30,7 +30,10 @@ export function listCard(id: string, open: Value, done: Value = null): Html {
   </div>`;
 }
 
-/** What somebody wrote on a list while it was deleted elsewhere: the list is gone, and this would show nowhere. */
+/**
+ * What somebody wrote on a list while it was deleted elsewhere, or kept from them: it would show nowhere. Nobody can tell here which
+ * of the two it was.
+ */
 export function leftOver<Item extends { done?: boolean }>(
   lists: readonly ListContainer[],
   items: readonly Item[],
@@ -41,7 +44,7 @@ export function leftOver<Item extends { done?: boolean }>(
   if (!left.length) return null;
   return listCard(
     'left over',
-    html`<h2>From a list that was deleted</h2>
+    html`<h2>From a list that is gone</h2>
       <ul>
         ${left.map(row)}
       </ul>`,

@@ -2,6 +2,7 @@
 
 import type { Moment } from '../../shared/document';
 import { HERE_ONLY, toast, uid } from '../core/basics';
+import { withBoth } from '../core/forms/both-texts';
 import { state } from '../core/state';
 import { refreshCurrentView } from '../core/views';
 import { heldMoment } from '../sharing/about';
@@ -10,6 +11,7 @@ import { tellOfMoment } from '../sharing/once-shared';
 import { defaultScope, isShared } from '../sharing/scopes';
 import { staysHere } from '../sharing/stays-here';
 import { _archiveOfferMoment } from './archive-offer';
+import { wordsOf } from './moment';
 
 /** For somebody who is writing about a moment that another device deletes. The words stay where they are. */
 export const DELETED_MEANWHILE = 'This moment was deleted while you were writing about it';
@@ -62,16 +64,19 @@ export function saidOfChange(moment: Moment, message: string): string {
   return isShared(moment) && staysHere() ? `${message} — ${HERE_ONLY}` : saidOf(moment, message);
 }
 
-export async function updateEventText(id: string, text: string): Promise<void> {
+export async function updateEventText(id: string, text: string, shown?: string): Promise<void> {
   const moment = momentById(id);
   if (!moment) return;
-  if (!(await keepCaption(moment, text))) toast(NOT_SAVED);
+  if (!(await keepCaption(moment, text, shown))) toast(NOT_SAVED);
   else if (text) toast(saidOfChange(moment, 'Context added ✓'));
 }
 
-/** Answers whether the disk took it. */
-export function keepCaption(moment: Moment, text: string): Promise<boolean> {
-  moment.text = text;
+/**
+ * Answers whether the disk took it. `shown`: what it said when the parent began to write. What the other parent has written since
+ * stays too.
+ */
+export function keepCaption(moment: Moment, text: string, shown = wordsOf(moment)): Promise<boolean> {
+  moment.text = withBoth(shown, wordsOf(moment), text);
   moment.editedTs = new Date().toISOString();
   return keepChange('events', { tell: () => tellCaption(moment), draw: redrawMoments });
 }

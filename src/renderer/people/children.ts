@@ -24,7 +24,9 @@ export async function changeChild(
   { photoData, ...fields }: ChildFields,
   shown: Partial<ChildFields> = child,
 ): Promise<void> {
-  const changed = changedFields({ ...fields, ...(photoData && { photoData }) }, shown, child);
+  const changed = changedFields({ ...fields, ...(photoData && { photoData }) }, shown, {
+    notes: child.notes,
+  });
   Object.assign(child, changed);
   await keepFamily('Saved ✓', Object.keys(changed).length ? { id: child.id, ...changed } : null);
 }

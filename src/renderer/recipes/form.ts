@@ -121,11 +121,12 @@ export async function saveRecipeDesktop(id: string, then?: Next, folderId = ''):
   // Saved by a first press, or closed, while the photo was on its way.
   if (!form || form !== dialog) return;
   const written = typed();
-  const { listId, ...fields } = changedFields(written, shown, recipeById(id));
+  const held = recipeById(id);
+  const now = { ingredients: held?.ingredients, method: held?.method };
+  const { listId, ...fields } = changedFields(written, shown, now);
   const wanted = folderId || listId;
   if (wanted === NEW_FOLDER) return newRecipeList((made) => saveRecipeDesktop(id, then, made));
 
-  const held = recipeById(id);
   const folder = recipeFolder(wanted) ?? (held ? recipeFolder(held.listId) : folderForRecipe(shown.listId));
   const isMoved = !!held && !!folder && folder.id !== held.listId;
   // The photo's focal point belongs to the photo that it was set on.

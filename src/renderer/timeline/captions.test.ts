@@ -17,6 +17,13 @@ test('a caption takes the place of the other parent’s only where it was really
   expect([field(), moment.text, state.listOps]).toEqual([null, 'From the other parent', []]);
 
   editEvent('m');
+  field()!.value = 'From the other parent. And from me.';
+  moment.text = 'From the other parent. He ran!';
+  await saveEventEdit();
+  expect(moment.text).toBe('From the other parent. He ran! And from me.');
+  state.listOps = [];
+
+  editEvent('m');
   field()!.value = ' Her first steps ';
   state.events = [];
   await saveEventEdit();

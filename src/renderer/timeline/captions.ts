@@ -1,5 +1,5 @@
-// Writing what is happening in a photo, and changing it later. Another device may change the same caption meanwhile: only
-// what a parent has really written takes its place.
+// Writing what is happening in a photo, and changing it later. Another device may change the same caption meanwhile: what
+// is written on both stays.
 
 import { $, toast } from '../core/basics';
 import { titled } from '../core/forms/dialog-title';
@@ -50,7 +50,7 @@ export async function saveEventEdit(): Promise<void> {
 
 async function keep(id: string, text: string, shown: string): Promise<void> {
   if (text === shown) return;
-  if (momentById(id)) await updateEventText(id, text);
+  if (momentById(id)) await updateEventText(id, text, shown);
   else toast(DELETED_MEANWHILE);
 }
 

@@ -147,7 +147,8 @@ async function keep({ eventId, path, ts }: Wordless, text: string): Promise<stri
     tellOfMoment(moment, 'event-folder', 'meta.kidId');
   }
   stamp(moment);
-  if (!(await keepCaption(moment, text))) return NOT_SAVED;
+  // It had none when it came into this walk.
+  if (!(await keepCaption(moment, text, ''))) return NOT_SAVED;
   return staysHere() ? saidOfChange(moment, 'Saved ✓') : '';
 }
 

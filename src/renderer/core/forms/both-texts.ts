@@ -1,38 +1,107 @@
-// A text in which both parents write at once keeps what each of them wrote.
+// A text in which both parents write at once keeps what each of them wrote. It is compared by lines and sentences: the words
+// of one sentence are never mixed, for "5 ml twice" and "10 ml" would become "10 ml twice".
 
-/** What stands in place of the lines from one up to another. */
-interface Change {
-  from: number;
-  to: number;
-  lines: string[];
+/** A sentence, or a line without a full stop, and what stands between it and the one before. */
+interface Piece {
+  words: string;
+  gap: string;
 }
 
-/** `shown` is what both began with. Where both changed the same lines, both versions stay. */
-export function withBoth(shown: string, theirs: string, mine: string): string {
-  if (theirs === shown || theirs === mine || !theirs) return mine;
-  const before = shown.split('\n');
-  const changes = [theirs, mine].map((text) => changeOf(before, text.split('\n')));
-  const [first, next] = changes.toSorted((a, b) => a.from - b.from || a.to - b.to) as [Change, Change];
-  if (first.to > next.from) {
-    const known = new Set([...before, ...theirs.split('\n')]);
-    return [theirs, ...mine.split('\n').filter((line) => !known.has(line))].join('\n');
+/** What has become of the pieces of a text: those that are still there, by their place, and the new ones before each place. */
+interface Changes {
+  left: (Piece | undefined)[];
+  added: Piece[][];
+}
+
+type Text = string | null | undefined;
+
+/** A sentence ends here, and no number of a list: "1. Mix". */
+const ENDED = /[^\d\s][.!?…]$/;
+const GAPS = /(\s*\n\s*|(?<=[^\d\s][.!?…])\s+)/;
+/** Two texts of 2,000 lines take a tenth of a second. Longer ones keep all lines, if not all in their order. */
+const MOST_COMPARED = 4_000_000;
+
+/**
+ * `shown` is what both began with, and `theirs` what is there now. What one of them has taken out is gone, and where both changed
+ * the same sentence, both versions stay.
+ */
+export function withBoth(shown: Text, theirs: Text, mine: Text): string {
+  const [start, other, own] = [shown, theirs, mine].map((text) => text?.trim() ?? '') as [
+    string,
+    string,
+    string,
+  ];
+  if (own === start) return other;
+  if (other === start || other === own || !other) return own;
+  const before = piecesOf(start);
+  const [them, me] = [other, own].map((text) => changesOf(before, piecesOf(text))) as [Changes, Changes];
+  const both = them.added.flatMap((added, at) => {
+    const more = me.added[at]!.filter(({ words }) => !added.some((piece) => piece.words === words));
+    const [there, here] = [them.left[at], me.left[at]];
+    // What stands before a sentence comes before what took its place.
+    const all = here && !there ? [...more, ...added] : [...added, ...more];
+    // One of them may only have broken the lines.
+    return there && here ? [...all, there.gap === before[at]!.gap ? here : there] : all;
+  });
+  return joined(both);
+}
+
+/** Which of the texts that a parent kept one after the other the other parent's was made of: the one that is most like it. */
+export function madeOf(kept: readonly string[], theirs: string): string {
+  const there = new Set(piecesOf(theirs).map(({ words }) => words));
+  const likeness = kept.map((text) =>
+    piecesOf(text.trim()).reduce((sum, { words }) => sum + (there.has(words) ? 1 : -1), 0),
+  );
+  return kept[likeness.indexOf(Math.max(...likeness))] ?? '';
+}
+
+function changesOf(before: readonly Piece[], after: readonly Piece[]): Changes {
+  const left: Changes['left'] = [];
+  const added: Piece[][] = [...before, null].map(() => []);
+  if (before.length * after.length > MOST_COMPARED) return { left, added: added.with(0, [...after]) };
+  const common = commonFrom(before, after);
+  let at = 0;
+  for (let j = 0; j < after.length;) {
+    const piece = after[j]!;
+    const most = common[at]![j]!;
+    if (before[at]?.words === piece.words) {
+      left[at++] = piece;
+      j++;
+    } else if (common[at + 1]?.[j + 1] === most) {
+      // It took the place of that one.
+      added[at++]!.push(piece);
+      j++;
+    } else if (common[at + 1]?.[j] === most) at++;
+    else {
+      added[at]!.push(piece);
+      j++;
+    }
   }
-  return [
-    ...before.slice(0, first.from),
-    ...first.lines,
-    ...before.slice(first.to, next.from),
-    ...next.lines,
-    ...before.slice(next.to),
-  ]
-    .join('\n')
-    .trim();
+  return { left, added };
 }
 
-function changeOf(before: readonly string[], after: readonly string[]): Change {
-  const most = Math.min(before.length, after.length);
-  let from = 0;
-  while (from < most && before[from] === after[from]) from++;
-  let same = 0;
-  while (same < most - from && before.at(-1 - same) === after.at(-1 - same)) same++;
-  return { from, to: before.length - same, lines: after.slice(from, after.length - same) };
+/** How many pieces two texts have in common from any two places on. */
+function commonFrom(before: readonly Piece[], after: readonly Piece[]): Uint16Array[] {
+  const common = [...before, null].map(() => new Uint16Array(after.length + 1));
+  for (let i = before.length - 1; i >= 0; i--)
+    for (let j = after.length - 1; j >= 0; j--)
+      common[i]![j] =
+        before[i]!.words === after[j]!.words
+          ? common[i + 1]![j + 1]! + 1
+          : Math.max(common[i + 1]![j]!, common[i]![j + 1]!);
+  return common;
+}
+
+function piecesOf(text: string): Piece[] {
+  const parts = text ? ['', ...text.split(GAPS)] : [];
+  return parts.flatMap((gap, i) => (i % 2 ? [] : { gap, words: parts[i + 1]! }));
+}
+
+function joined(pieces: readonly Piece[]): string {
+  return pieces.reduce((text, { gap, words }) => {
+    if (!text) return words;
+    // Without its full stop one would run into the next.
+    const isApart = gap.includes('\n') || (gap && ENDED.test(text));
+    return `${text}${isApart ? gap : '\n'}${words}`;
+  }, '');
 }
