@@ -19,8 +19,6 @@ let lacking: Fields = {};
 let ids = new Set<string>();
 /** The whole copy, until a pass takes what it tells. */
 let unheard: Fields | null = null;
-/** Whether one is at it. */
-let isHearing = false;
 
 /** Answers whether a phone leads the family. Rejects when the copy can't be read. */
 export async function readPhonesCopy(): Promise<boolean> {
@@ -46,21 +44,15 @@ export async function readPhonesCopy(): Promise<boolean> {
   return false;
 }
 
-/** Whether the phones' copy tells more than this computer has heard: then nothing is written over it yet. */
+/** Whether the phones' copy tells what no pass has taken in yet. */
 export function hasPhonesNews(): boolean {
-  return isHearing || unheard !== null;
+  return unheard !== null;
 }
 
-/** `phonesNewsHeard` is to follow, once all of it is here or has failed. */
 export function takePhonesNews(): Fields | null {
   const news = unheard;
   unheard = null;
-  isHearing = news !== null;
   return news;
-}
-
-export function phonesNewsHeard(): void {
-  isHearing = false;
 }
 
 /** What the phones read from now on: what is here, and what they had and this computer lacks. */

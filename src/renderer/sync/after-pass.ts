@@ -11,7 +11,7 @@ import { becomesAuthor, isAdmins } from '../sharing/author';
 import { hasPhonesNews } from '../sharing/lacking';
 import { keepsArchive } from '../sharing/stays-here';
 import type { Arrivals } from './arrivals';
-import { askForCopy } from './returned/phones-news';
+import { askForCopy, isNewsUnsaved } from './returned/phones-news';
 import { updatePhoneSeen } from './sheet/roster-lines';
 import { seedSometimes } from './returned/seeding';
 import { _snapPushFailed, leaveToOthers } from './snapshot/push';
@@ -55,10 +55,11 @@ async function lookAround(): Promise<void> {
   try {
     const isSpeaking = await becomesAuthor(roster);
     if (!isSpeaking) leaveToOthers();
-    await askForCopy(roster);
-    // The next pass takes in what the phones have, and only then are they told anew.
+    if (!isNewsUnsaved) await askForCopy(roster);
+    // The next pass takes in what the phones have, and only then are they told anew. While the disk refuses that, no pass is asked
+    // for: they would follow each other without end.
     if (hasPhonesNews()) syncPushSoon();
-    else if (isSpeaking) begin('The phones’ snapshot', () => call('snapshotStep'));
+    else if (isSpeaking && !isNewsUnsaved) begin('The phones’ snapshot', () => call('snapshotStep'));
   } catch (error) {
     // Nothing is written over what this computer hasn't read.
     return _snapPushFailed((error as Error).message);

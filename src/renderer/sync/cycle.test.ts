@@ -366,6 +366,28 @@ test('nothing is written over what the phones have while a pass takes it in', as
   expect(written).not.toContain('Written here');
 });
 
+test('nothing is written over what the phones have until the disk has it, and no pass chases the other for that', async () => {
+  const { state, disk, hooks, syncNow, asked } = await page({
+    'relay:snapshot-read': () => ({
+      ok: true,
+      snapshot: { updatedAt: 5, timeline: [{ id: 'diary', caption: 'Corrected on the other one' }] },
+    }),
+  });
+  state.events = [{ id: 'diary', text: 'Written here' }];
+  const onDisk: unknown[] = [];
+  hooks.provide({ syncNow, snapshotStep: async () => void onDisk.push(disk.stores.get('events')) });
+  disk.takes = false;
+  await syncNow();
+  await vi.waitFor(() => expect(state.events[0]!.text).toBe('Corrected on the other one'), 10_000);
+  await vi.advanceTimersByTimeAsync(10_000);
+  const passes = asked('relay:pull').length;
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect([asked('relay:pull').length, onDisk]).toEqual([passes, []]);
+  disk.takes = true;
+  await syncNow();
+  await vi.waitFor(() => expect(onDisk).toMatchObject([[{ text: 'Corrected on the other one' }]]));
+});
+
 test('a parent who asks for a pass reads what a phone’s newsletter came to, also when the one before mailed it', async () => {
   const { state, hooks, inbox, syncNow, said } = await page();
   hooks.provide({ sendArchivedNewsletter: async () => ({ ok: false, error: 'it has no readers' }) });

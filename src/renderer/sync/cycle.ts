@@ -9,7 +9,6 @@ import { savesSettled } from '../core/records/saving';
 import { _sync } from '../core/sync-state';
 import { _bgWork, noteReceived } from '../notices/background-work';
 import { setSnapDirty } from '../sharing/ask-for-pass';
-import { phonesNewsHeard } from '../sharing/lacking';
 import { hasChanges, noArrivals, type Arrivals } from './arrivals';
 import { saveArrived } from './effects/calendar-writes';
 import { purgeDeleted } from './effects/deletions';
@@ -96,7 +95,7 @@ async function pass(loud: boolean): Promise<void> {
   if (hasChanges(shown)) redraw(shown);
   const unsent = await push(isRelay, loud);
   if (loud && unsent) toast(unsent);
-  const received = await whileArriving(() => receive(isRelay, loud)).finally(phonesNewsHeard);
+  const received = await whileArriving(() => receive(isRelay, loud));
   if (!received) {
     call('updateBgWorkBanner');
     await refreshSyncStatus();

@@ -57,8 +57,8 @@ const IN_FULL: { readonly [name: string]: string } = {
 
 const OF_NEWSLETTERS = { sent: { published: true }, out: { exclude: true }, in: { exclude: false } };
 
-/** Whether the pass under way brings what the phones have. */
-let isTaken = false;
+/** Whether what the phones' copy told has yet to get on disk: nothing is written over it until then. */
+export let isNewsUnsaved = false;
 /** What has no time of its own counts as changed then. */
 let since = 0;
 
@@ -71,7 +71,7 @@ export function isFromPhones({ id }: Pick<Moment, 'id'>): boolean {
 export async function phonesNews(): Promise<Fields[]> {
   const copy = takePhonesNews();
   if (!copy) return [];
-  isTaken = true;
+  isNewsUnsaved = true;
   // What has no time of its own was changed after this computer wrote its last copy. Where it never did, the copy has all
   // that was changed before it: what is known here came from the same computer.
   const toldAt = asTime(state.config._toldPhonesAt);
@@ -120,8 +120,8 @@ export async function phonesNews(): Promise<Fields[]> {
 
 /** To call once all of it is saved. */
 export function phonesNewsSaved(): void {
-  if (isTaken && state.config._lostRecords) void lostIsFound();
-  isTaken = false;
+  if (isNewsUnsaved && state.config._lostRecords) void lostIsFound();
+  isNewsUnsaved = false;
 }
 
 /**
