@@ -10,6 +10,7 @@ import { call } from '../core/hooks';
 import { state } from '../core/state';
 import { _sync } from '../core/sync-state';
 import { refresh, switchView } from '../core/views';
+import { whatIsLaidOut } from './build';
 import { newsletter as join } from './index';
 
 join();
@@ -156,6 +157,18 @@ test('on the first of a month the newsletter of the month before is laid out', a
   );
   await press('Generate');
   expect(captions()).toEqual(['sea', 'sun']);
+});
+
+test('a banner names the month that its button lays out', async () => {
+  state.events.push(moment('child’s', { ts: '2026-05-02T10:00', kidId: 'ava' }));
+  state.view = 'timeline';
+  expect(whatIsLaidOut('Generate')).toBe('“Generate” begins with the 2 moments of June 2026.');
+  switchView('newsletter');
+  [at('nlMonth').value, at('nlKid').value] = ['2026-4', 'ava'];
+  refresh('newsletter');
+  expect(whatIsLaidOut('Generate')).toBe('“Generate” begins with the one moment of May 2026.');
+  await press('Generate');
+  expect(captions()).toEqual(['child’s']);
 });
 
 test('a draft is written on, taken apart and added to', async () => {

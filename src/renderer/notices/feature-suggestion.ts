@@ -7,6 +7,7 @@ import { saveConfig, state } from '../core/state';
 import { suggestAgain, switchView } from '../core/views';
 import { isCustomFolder } from '../folders/rules';
 import { isNewsletterReady } from '../moments/readiness';
+import { whatIsLaidOut } from '../newsletter/build';
 import { showMessage } from './nudge-bar';
 import { awaitMessage } from './room';
 import { keepsArchive } from '../sharing/stays-here';
@@ -54,7 +55,8 @@ const features: readonly Feature[] = [
     id: 'newsletter',
     needs: 'buildNewsletter',
     isNew: () => !keepsArchive() && hasEnoughReady() && !hasLetter(isNewsletterReply),
-    text: () => `📰 You have ${readyMoments()} moments ready — share a newsletter with grandparents`,
+    text: () =>
+      `📰 You have ${readyMoments()} moments ready — share a newsletter with grandparents. ${whatIsLaidOut('Lay out')}`,
     label: 'Lay out',
     run: layOutNewsletter,
   },

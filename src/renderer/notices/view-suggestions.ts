@@ -8,6 +8,7 @@ import { firstMoments } from '../core/records/long-timeline';
 import { state } from '../core/state';
 import { refresh } from '../core/views';
 import { cadenceLabel, hasWords, isNewsletterReady, newsletterDue } from '../moments/readiness';
+import { whatIsLaidOut } from '../newsletter/build';
 import { isInDraft } from '../newsletter/draft';
 import { upcomingBirthdays } from '../people/birthdays';
 import { layOutNewsletter } from './feature-suggestion';
@@ -70,7 +71,7 @@ const suggestions: { readonly [view: string]: (() => Suggestion | Promise<Sugges
     if (keepsArchive() || !newsletterDue()) return null;
     return {
       text: html`Your ${cadenceLabel()} newsletter is due — ${readyMoments()} captioned and waiting for the
-      grandparents.`,
+      grandparents. ${whatIsLaidOut('Lay it out')}`,
       button: { label: 'Lay it out', run: layOutNewsletter },
     };
   },
@@ -103,7 +104,8 @@ const suggestions: { readonly [view: string]: (() => Suggestion | Promise<Sugges
     // Those that are laid out below wait for nobody.
     if (!state.events.some((moment) => isNewsletterReady(moment) && !isInDraft(moment))) return null;
     return {
-      text: html`${readyMoments()} captioned and ready — shall we lay out a newsletter for the grandparents?`,
+      text: html`${readyMoments()} captioned and ready — shall we lay out a newsletter for the grandparents?
+      ${whatIsLaidOut('Generate')}`,
       button: { label: 'Generate', run: generate },
     };
   },
