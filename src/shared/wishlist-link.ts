@@ -1,6 +1,8 @@
 // The card that stands for a web address in a wishlist. The phones draw the same one: it needs no style sheet and no page,
 // and nothing is fetched from the address.
 
+import { esc } from './escape';
+
 declare const URL: new (address: string) => { hostname: string; pathname: string; search: string };
 
 const LONGEST_PATH = 30;
@@ -16,18 +18,6 @@ const ICONS: readonly (readonly [words: RegExp, icon: string])[] = [
     '🛒',
   ],
 ];
-
-const entities: Record<string, string> = {
-  '&': '&amp;',
-  '<': '&lt;',
-  '>': '&gt;',
-  '"': '&quot;',
-  "'": '&#39;',
-};
-
-export function esc(text: string | null | undefined): string {
-  return (text ?? '').replace(/[&<>"']/g, (sign) => entities[sign]!);
-}
 
 /** Blank when there is none. The signs that end a sentence don't belong to it. */
 export function _wlFirstUrl(text: string | null | undefined): string {

@@ -3,6 +3,7 @@
 
 import { basename } from 'node:path/posix';
 import { groupBy } from '../../shared/date-engine/layout';
+import { escHtml } from '../../shared/escape';
 import { MIRROR } from './bundle-parts';
 import type { PlanEntry } from './export-plan';
 import { stampParts } from './readable-names';
@@ -51,7 +52,7 @@ td:first-child { width: 1%; white-space: nowrap; line-height: 25px; }
 footer { margin-top: 56px; }`;
 
 export function indexHtml({ entries = [], notes = [], meta = {} }: PageInput): string {
-  const family = escape(meta.familyName || 'Our family');
+  const family = escHtml(meta.familyName || 'Our family');
   const years = meta.years ? ` across ${meta.years} year${meta.years === 1 ? '' : 's'}` : '';
   return `<!doctype html>
 <html lang="en">
@@ -66,11 +67,11 @@ export function indexHtml({ entries = [], notes = [], meta = {} }: PageInput): s
 <header>
 <h1>${family} — the whole archive</h1>
 <p>${entries.length.toLocaleString()} photos and videos${years}, with the words that came with them. Every file beside this page is an ordinary photo or video — open, copy or move them with anything. Nothing here needs Kinhaven, an account or an internet connection.</p>
-${meta.createdAt ? `<p>Exported ${escape(meta.createdAt)}.</p>` : ''}
+${meta.createdAt ? `<p>Exported ${escHtml(meta.createdAt)}.</p>` : ''}
 </header>
 ${entries.length ? months(entries) : '<p>No photos or videos in this export yet.</p>'}
 ${notes.length ? noteTable(notes) : ''}
-<footer>Your data never left your own devices. That's the point.${meta.webSite ? ` — ${escape(meta.webSite)}` : ''}</footer>
+<footer>Your data never left your own devices. That's the point.${meta.webSite ? ` — ${escHtml(meta.webSite)}` : ''}</footer>
 </body>
 </html>
 `;
@@ -96,19 +97,19 @@ function card({ href, dated, name, takenMs, caption, person, folder }: PageEntry
   const link = address(href ?? `Photos by date/${dated}`);
   const shown = VIDEO.test(name)
     ? '▶'
-    : `<img loading="lazy" src="${link}" alt="${escape(caption || name)}">`;
-  const when = [stampParts(takenMs).date, person, folder].filter(Boolean).map(escape).join(' · ');
-  const words = caption && `<b>${escape(caption)}</b>`;
+    : `<img loading="lazy" src="${link}" alt="${escHtml(caption || name)}">`;
+  const when = [stampParts(takenMs).date, person, folder].filter(Boolean).map(escHtml).join(' · ');
+  const words = caption && `<b>${escHtml(caption)}</b>`;
   const kind = caption.length > LONG ? ' class="story"' : '';
   return `<figure${kind}><a href="${link}">${shown}</a><figcaption>${words}<span class="when">${when}</span></figcaption></figure>`;
 }
 
 function noteTable(notes: readonly PlanNote[]): string {
   const rows = notes.map(({ ts, title, text, person, folder, document }) => {
-    const where = [person, folder].filter(Boolean).map(escape).join(' · ');
+    const where = [person, folder].filter(Boolean).map(escHtml).join(' · ');
     const file =
-      document && `<a href="${address(`${MIRROR}/${document}`)}">${escape(basename(document))}</a>`;
-    const words = [title && `<b>${escape(title)}</b>`, escape(text).replaceAll('\n', '<br>'), file]
+      document && `<a href="${address(`${MIRROR}/${document}`)}">${escHtml(basename(document))}</a>`;
+    const words = [title && `<b>${escHtml(title)}</b>`, escHtml(text).replaceAll('\n', '<br>'), file]
       .filter(Boolean)
       .join('<br>');
     return `<tr><td>${stampParts(ts || Date.now()).date}</td><td>${words}${where && `<small>${where}</small>`}</td></tr>`;
@@ -121,17 +122,9 @@ ${rows.join('\n')}
 
 /** Half of a sign has no address; on disk it is written as this mark too. */
 function address(path: string): string {
-  return escape(
+  return escHtml(
     encodeURI(path.replace(/\p{Surrogate}/gu, '\ufffd'))
       .replaceAll('#', '%23')
       .replaceAll('?', '%3F'),
   );
-}
-
-function escape(text: string): string {
-  return text
-    .replaceAll('&', '&amp;')
-    .replaceAll('<', '&lt;')
-    .replaceAll('>', '&gt;')
-    .replaceAll('"', '&quot;');
 }

@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { describe, expect, test } from 'vitest';
-import { esc, html, lines, render, update } from './markup';
+import { esc } from '../../shared/escape';
+import { html, lines, render, update } from './markup';
 
 test('html escapes what it is given, nests its own output and leaves absent values out', () => {
   const name = `<img src=x onerror="alert('1')"> & co`;

@@ -1,6 +1,8 @@
 // Markup as values. html`…` escapes everything that is put into it, so a name or a mail can never become markup;
 // its own output nests as it stands. Put values into attributes in double quotes: html`<b title="${name}">`.
 
+import { esc } from '../../shared/escape';
+
 export class Html {
   constructor(readonly markup: string) {}
   toString(): string {
@@ -20,12 +22,6 @@ export function html(texts: TemplateStringsArray, ...values: Value[]): Html {
 /** For markup that the app itself holds, such as its icons. Never for anything that a person or a peer wrote. */
 export function ownMarkup(markup: string): Html {
   return new Html(markup);
-}
-
-export function esc(value: unknown): string {
-  // oxlint-disable-next-line typescript/no-base-to-string -- a record put here by mistake must show, not fail
-  const text = value === null || value === undefined ? '' : String(value);
-  return text.replace(/[&<>"']/g, (sign) => entities[sign] as string);
 }
 
 /** A text of several lines, with its line breaks. */
@@ -54,14 +50,6 @@ export function update(element: Element | null, content: Html): void {
   wanted.innerHTML = content.markup;
   updateChildren(element, wanted.content);
 }
-
-const entities: Record<string, string> = {
-  '&': '&amp;',
-  '<': '&lt;',
-  '>': '&gt;',
-  '"': '&quot;',
-  "'": '&#39;',
-};
 
 function markupOf(value: Value): string {
   if (value instanceof Html) return value.markup;

@@ -5,7 +5,7 @@ import { fmtBytes } from '../../shared/bytes';
 import type { BackupProgress, FailedBackup, FinishedBackup } from '../../shared/bridge/backup';
 import { html, type Html } from '../core/markup';
 import { HOST } from '../core/state';
-import { grouped, pluralOf } from './words';
+import { grouped, pluralOf, progressBar } from './words';
 
 export function now(words: string): Html {
   return html`<p class="now" role="status">${words}</p>`;
@@ -21,14 +21,7 @@ export function progressLine({ phase, done, total, bytes, totalBytes }: BackupPr
       : [`Copying… ${far} files · ${fmtBytes(bytes)} of ${fmtBytes(totalBytes)}`, bytes / totalBytes];
   const percent = Math.min(100, Math.round((part || 0) * 100));
   return html`<p class="now">${words}</p>
-    <div
-      class="progress"
-      role="progressbar"
-      aria-label="Backup"
-      aria-valuenow="${percent}"
-      aria-valuetext="${far}"
-      style="--part: ${percent}%"
-    ></div>`;
+    ${progressBar('Backup', percent, { far })}`;
 }
 
 export function failedLine({ error, incomplete, dest }: FailedBackup): Html {

@@ -7,7 +7,7 @@ import { _folderIsLocalOnly } from '../sharing/folders';
 import { keepsArchive } from '../sharing/stays-here';
 import type { PendingImport } from './import-box';
 import { isUnsent, mayGo } from './send-sheet';
-import { counted, ending, grouped, joined, nameOf, pluralOf } from './words';
+import { counted, ending, grouped, joined, nameOf, pluralOf, progressBar } from './words';
 
 /** What the host brought in, until the disk has its moments too. */
 export interface Landed {
@@ -50,14 +50,7 @@ function copied({ done, total, skipped }: Extract<ImportProgress, { done: number
   return html`<p class="now">
       📥 Bringing them in… ${far}${skipped > 0 && ` · skipped ${grouped(skipped)} already saved`}
     </p>
-    <div
-      class="progress"
-      role="progressbar"
-      aria-label="Photos and videos brought in"
-      aria-valuenow="${part}"
-      aria-valuetext="${far}"
-      style="--part: ${part}%"
-    ></div>`;
+    ${progressBar('Photos and videos brought in', part, { far })}`;
 }
 
 export function failedLine(error: string | undefined): Html {

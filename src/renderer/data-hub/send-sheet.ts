@@ -12,7 +12,7 @@ import { exportGoes, exportOf } from './export-parts';
 import { _pendingImport } from './import-box';
 import { holdOf, letBothSee, opensFolder } from './let-both-see';
 import { _icGB, _icHeldLines, _icHeldWords, _icStopWords, some, STATE_WORDS, whyNotSent } from './send-words';
-import { grouped, reasonOf } from './words';
+import { grouped, progressBar, reasonOf } from './words';
 
 const POLL_MS = 1500;
 const SHOWN = 5;
@@ -212,16 +212,7 @@ export function _icSheetHtml(run: ImportRunSummary, size?: ImportSize): Html {
       }
       ${staysHere && html`<p>${HOW_TO_SHARE}</p>`}
     </div>
-    ${
-      !isNew &&
-      html`<div
-        class="progress ${state === 'done' && 'done'}"
-        role="progressbar"
-        aria-label="Sent to your family"
-        aria-valuenow="${part}"
-        style="--part: ${part}%"
-      ></div>`
-    }
+    ${!isNew && progressBar('Sent to your family', part, { isDone: state === 'done' })}
     ${
       stays.length > 0 &&
       html`<ul class="figures">

@@ -42,3 +42,15 @@ export function reasonOf(error: unknown): string {
 export function nameOf(path: string): string {
   return path.replace(/^.*[/\\]/, '');
 }
+
+/** `far`: the same in words, for whoever hears the page. */
+export function progressBar(name: string, percent: number, { far = '', isDone = false } = {}): Html {
+  return html`<div
+    class="progress ${isDone && 'done'}"
+    role="progressbar"
+    aria-label="${name}"
+    aria-valuenow="${percent}"
+    ${far && html`aria-valuetext="${far}"`}
+    style="--part: ${percent}%"
+  ></div>`;
+}

@@ -1,5 +1,6 @@
 // A birthday card with a moment that the person was part of.
 
+import { escHtml } from '../../shared/escape';
 import { toast } from '../core/basics';
 import { _photoSrc } from '../core/outbox';
 import { wordsOf } from '../moments/moment';
@@ -10,7 +11,6 @@ import { familyLabel } from '../people/family-label';
 import { readable } from '../photo-editor/canvas';
 import { mayLeave } from '../sharing/push-set';
 import { codeFor } from './build';
-import { escHtml } from './esc-html';
 import { FACE } from './page-styles';
 import { shareUrl } from './referral-code';
 import { openShare } from './share';

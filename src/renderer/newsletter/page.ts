@@ -2,7 +2,7 @@
 // without any styles stands on the tags: some mail programs drop the styles, and most know tables best.
 
 import { MONTHS } from '../../shared/days';
-import { escHtml } from './esc-html';
+import { escHtml } from '../../shared/escape';
 import { labelOf, monthOf, nlColumnSplit, photosOf, subjectOf, type Issue, type IssueItem } from './issue';
 import { ISSUE, PAGE } from './page-styles';
 import { shareUrl } from './referral-code';

@@ -1,7 +1,8 @@
 // Builds the feature cards into any container. A card has two faces: its claim, and the steps of doing the thing.
 
+import { esc } from '../../../shared/escape';
 import { CARDS, STEPS, type FeatureCard, type Sheet } from '../../../shared/feature-cards';
-import { esc, html, ownMarkup, render as fill, type Html } from '../../core/markup';
+import { html, ownMarkup, render as fill, type Html } from '../../core/markup';
 import { drawings } from './art';
 import { placeholderPhoto } from './placeholder-photo';
 import { CSS, FACE_W } from './style';
