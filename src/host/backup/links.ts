@@ -2,6 +2,7 @@
 // drive can have laid such a link to any file of this computer, and what comes into the archive goes to the family's devices.
 
 import { dirname, sep } from 'node:path';
+import { grouped } from '../../shared/counts';
 import { isInside } from '../archive/places';
 import { realOf, type FileRow, type UnreadableRow } from './preflight';
 
@@ -23,7 +24,7 @@ export function whyLeftOut(rows: readonly Found[]): string | null {
   const [files, they] =
     count === 1
       ? ['One file there is only a link to a file', 'it']
-      : [`${count.toLocaleString()} files there are only links to files`, 'them'];
+      : [`${grouped(count)} files there are only links to files`, 'them'];
   return `${files} in ${where}. Restoring brings back what lies in the folder itself, so it leaves ${they} out. If the computer that it comes from still works, press “Back up everything” there: that copies the photos themselves.`;
 }
 

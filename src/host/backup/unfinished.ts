@@ -2,6 +2,7 @@
 
 import { existsSync } from 'node:fs';
 import { basename, join } from 'node:path';
+import { grouped } from '../../shared/counts';
 import { INCOMPLETE_MARKER, MANIFEST, UNFINISHED } from './bundle-parts';
 import { bytesOf, readJson, type FileRow } from './preflight';
 import { isSidecar, isSystems } from './sidecars';
@@ -58,7 +59,6 @@ function isDamagedRecord({ abs, rel }: FileRow): boolean {
 }
 
 function unfinishedWith(copied?: number, expected?: number): string {
-  const held =
-    copied && expected ? ` — it holds ${copied.toLocaleString()} of ${expected.toLocaleString()} files` : '';
+  const held = copied && expected ? ` — it holds ${grouped(copied)} of ${grouped(expected)} files` : '';
   return `That backup didn’t finish${held}. Restoring it would replace what’s on this computer with the part that copied. If you have a complete backup, use that instead.`;
 }

@@ -2,6 +2,7 @@
 
 import { existsSync } from 'node:fs';
 import { basename } from 'node:path';
+import { grouped } from '../../shared/counts';
 import { codeOf, explainFailure } from '../backup/preflight';
 import { inWords } from '../core/failures';
 
@@ -15,7 +16,7 @@ export function isDiskFailure(code: string): boolean {
 
 /** How an import ended that had brought in `added` of `total` files. */
 export function whyStopped(code: string, added: number, total: number): string {
-  const [done, all] = [added.toLocaleString(), total.toLocaleString()];
+  const [done, all] = [grouped(added), grouped(total)];
   if (FULL.includes(code))
     return `The computer ran out of room after ${done} of ${all}. What came in has been kept — free up some space and run it again, and it will carry on from here.`;
   const { why } = explainFailure(code);

@@ -128,6 +128,11 @@ export async function attempt(what: string, run: () => unknown): Promise<void> {
   }
 }
 
+/** What went wrong, for a parent. */
+export function reasonOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error);
+}
+
 function reasonText(reason: unknown): string {
   const { stack, message } = (reason ?? {}) as { stack?: string; message?: string };
   return String(stack || message || reason);

@@ -2,7 +2,7 @@
 
 import { fmtBytes } from '../../shared/bytes';
 import type { BackupDestination, FinishedBackup } from '../../shared/bridge/backup';
-import { $, toast } from '../core/basics';
+import { $, reasonOf, toast } from '../core/basics';
 import { fmtWhen } from '../core/dates';
 import { html, update, type Html } from '../core/markup';
 import { state } from '../core/state';
@@ -11,7 +11,6 @@ import { keepChange } from '../sharing/change';
 import { failedLine, finishedLines, mismatchLine, now, progressLine } from './backup-lines';
 import { hubCard } from './hub-card';
 import { restoreBlock } from './restore';
-import { reasonOf } from './words';
 
 /** A backup needs a little more than the archive. */
 const SPARE = 1.02;

@@ -3,9 +3,10 @@
 
 import { fmtBytes } from '../../shared/bytes';
 import type { BackupProgress, FailedBackup, FinishedBackup } from '../../shared/bridge/backup';
+import { grouped } from '../../shared/counts';
 import { html, type Html } from '../core/markup';
 import { HOST } from '../core/state';
-import { grouped, pluralOf, progressBar } from './words';
+import { pluralOf, progressBar } from './words';
 
 export function now(words: string): Html {
   return html`<p class="now" role="status">${words}</p>`;

@@ -1,13 +1,13 @@
 // The two ways to the file that a service handed out: the app looks among the downloads, or a parent points at it.
 
 import type { FoundImport } from '../../shared/bridge/import-data';
-import { $ } from '../core/basics';
+import { $, reasonOf } from '../core/basics';
 import { html, type Html } from '../core/markup';
 import { refresh } from '../core/views';
 import { _showImportChoice } from './choice';
 import { isBroughtIn, isImporting, showImportBox } from './import-box';
 import { ANYWHERE, guideOf, type SourceGuide } from './sources';
-import { ending, reasonOf, sizeOf } from './words';
+import { ending, sizeOf } from './words';
 
 /** What the last look found. The buttons name an item by its place here, so no file's name ever gets into one. */
 let _importFound: readonly FoundImport[] = [];

@@ -1,13 +1,14 @@
 // What an import says while it runs and how it went. Each line ends in something that a parent can do, or needn't.
 
 import type { ImportProgress, IngestResult, UnreadLists } from '../../shared/bridge/import-data';
+import { grouped } from '../../shared/counts';
 import { html, type Html } from '../core/markup';
 import { HOST } from '../core/state';
 import { _folderIsLocalOnly } from '../sharing/folders';
 import { keepsArchive } from '../sharing/stays-here';
 import type { PendingImport } from './import-box';
 import { isUnsent, mayGo } from './send-sheet';
-import { counted, ending, grouped, joined, nameOf, pluralOf, progressBar } from './words';
+import { counted, ending, joined, nameOf, pluralOf, progressBar } from './words';
 
 /** What the host brought in, until the disk has its moments too. */
 export interface Landed {

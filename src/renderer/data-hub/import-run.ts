@@ -1,6 +1,7 @@
 // From the chosen source to moments in their folder: the host files the photos, the page makes the moments of them.
 
-import { toast } from '../core/basics';
+import { grouped } from '../../shared/counts';
+import { reasonOf, toast } from '../core/basics';
 import { call } from '../core/hooks';
 import { html, type Html } from '../core/markup';
 import { _removeEmptyImportFolder } from '../folders/actions';
@@ -40,7 +41,7 @@ import {
 import { addMoments, fillCaptions, fillDates } from './import-moments';
 import { icSend, isUnsent, loadImportRuns, renderIcSheet } from './send-sheet';
 import type { SourceGuide } from './sources';
-import { grouped, pluralOf, reasonOf } from './words';
+import { pluralOf } from './words';
 
 /** What came in and isn't safely on the timeline yet. Another try begins there, and not with the files. */
 let unsaved: { pending: PendingImport; landed: Landed } | null = null;

@@ -1,14 +1,14 @@
 // The way back from a backup, armed by a first press.
 
 import type { RestoreResult, SetAside } from '../../shared/bridge/backup';
-import { $ } from '../core/basics';
+import { grouped } from '../../shared/counts';
+import { $, reasonOf } from '../core/basics';
 import { fmtWhen } from '../core/dates';
 import { openDialog } from '../core/forms/dialogs';
 import { html, update, type Html } from '../core/markup';
 import { familyName } from '../core/family/left-families';
 import { isSecondPress } from '../core/forms/second-press';
 import { HOST } from '../core/state';
-import { grouped, reasonOf } from './words';
 
 type Restored = Extract<RestoreResult, { ok: true }>;
 

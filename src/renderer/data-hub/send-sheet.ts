@@ -2,7 +2,8 @@
 // in the hub. It says at any moment who will see it, how much has gone, and what stays here and why.
 
 import type { ImportRunSummary, ImportSize } from '../../shared/bridge/import-cloud';
-import { $, toast } from '../core/basics';
+import { grouped } from '../../shared/counts';
+import { $, reasonOf, toast } from '../core/basics';
 import { call } from '../core/hooks';
 import { html, update, type Html } from '../core/markup';
 import { HOST } from '../core/state';
@@ -12,7 +13,7 @@ import { exportGoes, exportOf } from './export-parts';
 import { _pendingImport } from './import-box';
 import { holdOf, letBothSee, opensFolder } from './let-both-see';
 import { _icGB, _icHeldLines, _icHeldWords, _icStopWords, some, STATE_WORDS, whyNotSent } from './send-words';
-import { grouped, progressBar, reasonOf } from './words';
+import { progressBar } from './words';
 
 const POLL_MS = 1500;
 const SHOWN = 5;

@@ -1,7 +1,8 @@
 // The words for an import on its way to the family: sizes, what stays here and why, why it stopped.
 
 import type { HeldCounts, ImportRunState, VideoLimits } from '../../shared/bridge/import-cloud';
-import { grouped, pluralOf } from './words';
+import { grouped } from '../../shared/counts';
+import { pluralOf } from './words';
 
 /** Storage is sold in thousands, and even nothing takes a little of it. */
 export function _icGB(bytes: number): string {

@@ -1,11 +1,7 @@
 // Counts and sizes as the data hub writes them.
 
+import { grouped } from '../../shared/counts';
 import { html, type Html, type Value } from '../core/markup';
-
-/** "1,204" */
-export function grouped(count: number): string {
-  return count.toLocaleString('en-AU');
-}
 
 /** "1 photo", "1,204 photos", with the number in bold. */
 export function counted(count: number, noun: string): Html {
@@ -32,10 +28,6 @@ export function joined(parts: readonly Value[], between = ' · '): Html {
 /** A reason as the end of a sentence; the host's are whole sentences already. */
 export function ending(error: string | undefined): string {
   return `${error?.replace(/\.$/, '') || 'unknown error'}.`;
-}
-
-export function reasonOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }
 
 /** What a file or folder is called. */

@@ -1,6 +1,7 @@
 // "Where does it live?": the dialog that takes a folder's photos and videos off the family's cloud, or lets them up.
 
 import { fmtBytes } from '../../shared/bytes';
+import { grouped } from '../../shared/counts';
 import type { Folder, Moment } from '../../shared/document';
 import { $ } from '../core/basics';
 import { titled } from '../core/forms/dialog-title';
@@ -206,8 +207,4 @@ async function sizeUp(paths: readonly string[]): Promise<Sizes | null> {
 function isStillComing(moment: Moment): boolean {
   const { photo, video } = moment;
   return _photoFlag(video || photo) || _clipWaiting(moment);
-}
-
-function grouped(count: number): string {
-  return count.toLocaleString('en');
 }

@@ -2,9 +2,8 @@
 
 import type { SnapPass, SnapSummary } from '../../shared/bridge/snap-run';
 import type { SnapWindowStatus } from '../../shared/bridge/snap-window';
-import { toast } from '../core/basics';
+import { reasonOf, toast } from '../core/basics';
 import { call } from '../core/hooks';
-import { reasonOf } from '../data-hub/words';
 import { _snapRender, _snapTake, entry, isEmpty, reload } from './entry';
 
 export function snapOpenIntro(): void {

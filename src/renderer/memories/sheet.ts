@@ -2,8 +2,8 @@
 
 import type { SnapSummary } from '../../shared/bridge/snap-run';
 import type { SnapWindowStatus } from '../../shared/bridge/snap-window';
+import { grouped } from '../../shared/counts';
 import { html, type Html } from '../core/markup';
-import { grouped } from '../data-hub/words';
 import { _snapFrame, signed, signedLine, type Button } from './layout';
 import { _snapList } from './parts';
 import { standingOf } from './standing';

@@ -1,10 +1,10 @@
 // The sheet of a run between its first memory and its last: what it does now, the one thing that it needs of a parent, and quiet
 // figures.
 
+import { grouped } from '../../shared/counts';
 import { writeDate } from '../core/dates';
 import { html, type Html } from '../core/markup';
 import { HOST } from '../core/state';
-import { grouped } from '../data-hub/words';
 import { _snapActBox, _snapBtns, signedLine, type Button } from './layout';
 import { _snapClickLine, _snapLaterLine, _snapPartsLine, _snapWinStub, numberOf } from './parts';
 import { _snapEtaLine } from './rate';

@@ -1,10 +1,10 @@
 // The words for a run of memories: counts and sizes, why it stopped, what was held and why, why a part needs a click.
 
 import type { DiskShortage, SnapSummary } from '../../shared/bridge/snap-run';
+import { grouped } from '../../shared/counts';
 import { html, type Html } from '../core/markup';
 import { HOST } from '../core/state';
 import { _sync } from '../core/sync-state';
-import { grouped } from '../data-hub/words';
 
 /** "1 memory", "1,234 memories", "2 parts" */
 export function _snapN(count: number, one: string, many = `${one}s`): string {

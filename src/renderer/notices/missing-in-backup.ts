@@ -1,10 +1,10 @@
 // What stands beside every button that makes a backup: while photos are still on their way here, it would go without them.
 
+import { grouped } from '../../shared/counts';
 import { call } from '../core/hooks';
 import { html, type Html } from '../core/markup';
 import { _photoSrc } from '../core/outbox';
 import { state } from '../core/state';
-import { grouped } from '../data-hub/words';
 import { keepsArchive } from '../sharing/stays-here';
 import { toCome } from './background-work';
 

@@ -1,5 +1,6 @@
 // One gentle suggestion for each view, shown when it is entered.
 
+import { counted } from '../../shared/counts';
 import { birthdayLabel } from '../../shared/days';
 import { isWordless } from '../../shared/moment-words';
 import { call } from '../core/hooks';
@@ -156,8 +157,4 @@ function generate(): void {
 function readyMoments(): Html {
   const ready = state.events.filter(isNewsletterReady).length;
   return html`<b>${counted(ready, 'moment')}</b> ${ready === 1 ? 'is' : 'are'}`;
-}
-
-function counted(count: number, what: string): string {
-  return `${count.toLocaleString('en-AU')} ${what}${count === 1 ? '' : 's'}`;
 }

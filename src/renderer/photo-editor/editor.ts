@@ -1,7 +1,7 @@
 // The photo editor: a dialog over the whole window that turns, cuts and adjusts one picture. It answers a new JPEG and
 // never touches the disk; whoever opened it decides where the edit goes.
 
-import { $, toast } from '../core/basics';
+import { $, reasonOf, toast } from '../core/basics';
 import { keepDialog, showDialog, type Dialog } from '../core/forms/dialogs';
 import { chip } from '../core/forms/fields';
 import { html, render, update } from '../core/markup';
@@ -138,7 +138,7 @@ export async function _peSave(): Promise<void> {
     if (_pe !== editor) return;
     _peClose({ dataUrl: _peBakeFromImg(editor.img, params), params });
   } catch (error) {
-    toast(`Could not apply the edit — ${error instanceof Error ? error.message : String(error)}`);
+    toast(`Could not apply the edit — ${reasonOf(error)}`);
   } finally {
     done.disabled = false;
     done.textContent = '✓ Done';

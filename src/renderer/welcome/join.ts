@@ -4,7 +4,7 @@
 import type { Settling, SharedChild } from '../../shared/bridge/relay-account';
 import type { Child, CoParentAccess, Config } from '../../shared/document';
 import { asId, asText, isRecord, listIn, type Fields } from '../../shared/ops-reducer/foreign';
-import { $, attempt, toast } from '../core/basics';
+import { $, attempt, reasonOf, toast } from '../core/basics';
 import { enterMain } from '../core/start/boot';
 import { tell } from '../core/forms/dialogs';
 import { ensureFolders } from '../core/records/ensure-folders';
@@ -14,7 +14,7 @@ import { _saveFamilyToStorage, saveConfig, state } from '../core/state';
 import { nameCoparent } from './coparent-name';
 import { JOIN_COPY, type Door } from './join-copy';
 import { _joinDoor, isJoining, setJoining, tellJoinProblem } from './join-screen';
-import { reasonOf, surelySave, typedWord } from './messages';
+import { surelySave, typedWord } from './messages';
 import { startTour } from './tour';
 
 /** Said before anybody knows what kind of invite it is. */

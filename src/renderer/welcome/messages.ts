@@ -2,7 +2,7 @@
 // disk, and a backup that really is whole.
 
 import type { Result } from '../../shared/result';
-import { toast } from '../core/basics';
+import { reasonOf, toast } from '../core/basics';
 import { ask } from '../core/forms/dialogs';
 import { askText } from '../core/forms/small-forms';
 
@@ -47,8 +47,4 @@ export async function backUp(): Promise<'made' | 'canceled' | { failed: string }
   } catch (error) {
     return { failed: reasonOf(error) };
   }
-}
-
-export function reasonOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

@@ -3,7 +3,7 @@
 
 import type { Settling } from '../../shared/bridge/relay-account';
 import type { Lists, LettersCards } from '../../shared/document';
-import { $, attempt, showScreen, toast } from '../core/basics';
+import { $, attempt, reasonOf, showScreen, toast } from '../core/basics';
 import { enterMain } from '../core/start/boot';
 import { ask } from '../core/forms/dialogs';
 import { ensureFolders } from '../core/records/ensure-folders';
@@ -26,7 +26,7 @@ import {
 } from '../core/state';
 import { folderItemCount } from '../folders/rules';
 import { keptFolders, keptMoments, NOTHING, rowFolders, type Keeping } from './keeping';
-import { backUp, canBackUp, reasonOf, surelySave, typedWord } from './messages';
+import { backUp, canBackUp, surelySave, typedWord } from './messages';
 
 type Mode = 'all' | 'pick' | 'fresh';
 

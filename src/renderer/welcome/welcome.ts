@@ -1,11 +1,10 @@
 // The welcome screen: what Kinhaven is, the two ways into a family, and what it can do.
 
-import { $ } from '../core/basics';
+import { $, reasonOf } from '../core/basics';
 import { call } from '../core/hooks';
 import { html, render, type Html } from '../core/markup';
 import { HOST } from '../core/state';
 import { KHCards } from './feature-deck';
-import { reasonOf } from './messages';
 
 let built = false;
 

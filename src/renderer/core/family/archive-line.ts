@@ -1,6 +1,7 @@
 // The sidebar's line about the archive, and the run that brings the family's photo folder into it.
 
 import type { ArchiveProgress } from '../../../shared/bridge/archive';
+import { counted, grouped } from '../../../shared/counts';
 import { $ } from '../basics';
 import { html, render, type Html } from '../markup';
 import { state } from '../state';
@@ -11,7 +12,7 @@ export async function startArchiver(): Promise<void> {
   const folder = state.config.photoFolder;
   if (!folder) {
     const { count } = await counts();
-    if (count) show(html`${photos(count)} in your archive`);
+    if (count) show(html`${counted(count, 'photo')} in your archive`);
     return;
   }
   if (!subscribed) {
@@ -34,9 +35,9 @@ async function counts(): Promise<{ count: number; linked?: number }> {
 /** A parent who reads that photos are safe may delete the folder that they came from. */
 async function tellCount(): Promise<void> {
   const { count, linked = 0 } = await counts();
-  const safe = (count > linked || !linked) && `${photos(count - linked)} safe in your archive`;
+  const safe = (count > linked || !linked) && `${counted(count - linked, 'photo')} safe in your archive`;
   const where = linked === 1 ? 'it is' : 'they are';
-  const links = linked > 0 && `${photos(linked)} only linked: keep the folder that ${where} in`;
+  const links = linked > 0 && `${counted(linked, 'photo')} only linked: keep the folder that ${where} in`;
   show(html`${[safe, links].filter(Boolean).join('. ')}`);
 }
 
@@ -44,9 +45,9 @@ function lineOf(progress: ArchiveProgress): Html {
   if (progress.phase === 'start') return withBar('archiving your photos...', 0);
   const { phase, done = 0, total, copied } = progress;
   if (phase === 'done')
-    return copied ? html`archived ${photos(copied, 'new ')} ✓` : html`archive up to date ✓`;
+    return copied ? html`archived ${counted(copied, 'new photo')} ✓` : html`archive up to date ✓`;
   return withBar(
-    `archiving ${written(done)} / ${written(total)}`,
+    `archiving ${grouped(done)} / ${grouped(total)}`,
     total ? Math.round((done / total) * 100) : 0,
   );
 }
@@ -60,12 +61,4 @@ function show(line: Html): void {
   const element = $('archiveStatus');
   if (element) element.hidden = false;
   render(element, line);
-}
-
-function photos(number: number, kind = ''): string {
-  return `${written(number)} ${kind}photo${number === 1 ? '' : 's'}`;
-}
-
-function written(number: number): string {
-  return number.toLocaleString('en-AU');
 }

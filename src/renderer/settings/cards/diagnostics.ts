@@ -1,3 +1,4 @@
+import { counted, grouped } from '../../../shared/counts';
 import { $, toast } from '../../core/basics';
 import { _copyText } from '../../core/clipboard';
 import { call } from '../../core/hooks';
@@ -162,12 +163,4 @@ export async function diagCopy(): Promise<void> {
   } catch (error) {
     toast(`Copy failed: ${(error as Error).message}`);
   }
-}
-
-function counted(count: number, one: string, many = `${one}s`): string {
-  return `${grouped(count)} ${count === 1 ? one : many}`;
-}
-
-function grouped(count: number): string {
-  return count.toLocaleString();
 }

@@ -2,6 +2,7 @@
 
 import { esc } from '../../../shared/escape';
 import { CARDS, STEPS, type FeatureCard, type Sheet } from '../../../shared/feature-cards';
+import { reasonOf } from '../../core/basics';
 import { html, ownMarkup, render as fill, type Html } from '../../core/markup';
 import { drawings } from './art';
 import { placeholderPhoto } from './placeholder-photo';
@@ -172,7 +173,7 @@ function fillSheet(frame: HTMLIFrameElement, sheets: NonNullable<DeckOptions['sh
     frame.srcdoc = build();
     fitSheet(frame, kind === 'recipe' ? 560 : 620);
   } catch (error) {
-    const why = esc(error instanceof Error ? error.message : error);
+    const why = esc(reasonOf(error));
     frame.srcdoc = `<pre style="font: 12px monospace; color: #a33; white-space: pre-wrap">${kind} builder failed:\n${why}</pre>`;
   }
 }
