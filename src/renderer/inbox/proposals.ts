@@ -10,7 +10,7 @@ import { DAY_BEGINS, entryOf, slotOf } from './entries';
 import { emailRefDay } from './item';
 
 /** Of the rules by which dates are read. Mail that waits is read anew by later ones. */
-const VERSION = 14;
+const VERSION = 15;
 /** In characters; each date is compared with it. */
 const LONGEST_SUBJECT = 1000;
 

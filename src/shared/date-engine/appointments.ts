@@ -17,7 +17,7 @@ import {
 import { remember, type Layout } from './layout';
 import { inTheirWeeks, openingDays, weeklyDays, type Mention } from './weekdays';
 import { hasWords } from './wording';
-import { MONTH, WEEKDAY } from './words';
+import { MONTH, NUMBERS, WEEKDAY } from './words';
 
 interface Found {
   /** Those that count, the most specific first. */
@@ -123,9 +123,12 @@ const WAS =
 const OFFER_ENDS =
   /\b(?:(?:sale|offer|hurry),?|(?:discount|free delivery|\d+% off)\b[^.!?\n]{0,30}) (?:(?:is )?valid )?(?:ends?|until|till)\b[^.!?\n]*$/i;
 
-/** `Office hours`, `stores open 9-5`, `I work`, `closed on Mondays`: when somebody is there, and no event. */
+/**
+ * `Office hours`, `stores open 9-5`, `I work`, `closed on Mondays`: when somebody is there, and no event. But a class may last
+ * `two hours`.
+ */
 const HOURS_OF = anyOf(
-  '\\b(?:(?:hours|daily|I work)\\b|times:)',
+  `\\b(?:(?<!\\b(?:\\d+|${NUMBERS.join('|')})\\s)hours|daily|I work)\\b|\\btimes:`,
   '\\bopen (?:(?:from|between) )?\\d',
   `\\b(?:open|closed)\\b[^\\n]{0,80}\\b(?:every|each|(?:${WEEKDAYS.join('|')})s)\\b`,
 );
@@ -140,7 +143,7 @@ export function saysHours({ text, segments }: Layout): (segment: number) => bool
 /** `We went sledging on` Saturday, `on` Tuesday `Kai turned four`. But `it was moved to` Monday. */
 const PAST = anyOf(
   '\\b(?:was|were) (?!you\\b|\\w+ing\\b|(?:\\w+ed|put|due)\\b.*\\b(?:(?<!\\bdue )to|for|until)\\b)\\w',
-  '(?<!\\b(?:be|is|are) )\\b(?:gave|went|came|saw|lost|fell|enjoyed|visited|played|celebrated|joined|attended|helped|turned|raised)\\b',
+  '(?<!\\b(?:be|is|are) )\\b(?:gave|went|came|saw|lost|fell|enjoyed|visited|played|celebrated|learn(?:ed|t)|performed|took part|joined|attended|helped|turned|raised)\\b',
   "\\b(?:born|did you|won(?!['’])|for (?:coming|having|joining))\\b",
   '\\b(?:we|they|i|he|she) (?:all )?(?:had|made|did|met|took|got)\\b(?! to\\b|.*\\bfor\\b)',
 );
@@ -154,7 +157,9 @@ function looksBack({ date, lead, tail }: Mention): boolean {
 }
 
 /** Another than the coming one, or any. */
-const NAMED_DAY = /\b(?:an?|any|the|that|our|your|my|his|her|their|usual|following|since|black|happy)\s+$/i;
+const NAMED_DAY = /\b(?:an?|any|the|that|usual|following|since|black|happy)\s+$/i;
+/** `Thank you for your` Friday `letter`. But `our` Saturday `match starts at 10.30am`. */
+const OWN_DAY = /\b(?:our|your|my|his|her|their)\s+$/i;
 
 const NAMES_YEAR = /\d{4}|\d\D\d+\D\d\d$/;
 /** Further ahead, a date without a year may be one that is over. */
@@ -163,6 +168,12 @@ const FAR = 200;
 /** `Training is on Thursday at 6pm`, `the meeting is tomorrow night at 6.30`. */
 const HAS_HOUR =
   /^(?:\s(?:morning|afternoon|evening|night))?,?\s*(?:(?:(?:at|from|between)\s+)?\d{1,2}(?:[:.]\d\d)?(?:\s?[-–]\s?\d{1,2}(?:[:.]\d\d)?)?\s?[ap]m\b|(?:at|from)\s+\d{1,2}[:.]\d\d\b)/i;
+
+/** Anywhere in the sentence. */
+const SAYS_HOUR = /^(?:[^.!?\n]|\.\d)*\d(?:[:.]\d\d|\s?[ap]m)\b/i;
+
+/** `Old appointment:`, above the new one. */
+const FORMER = /(?:^|\n)\W*(?:old|former|previous|original|normal|usual)\b[^.:\n]{0,30}:\s*$/i;
 
 /** So few dates are those of one event, and so few sentences speak of the same one. */
 const FEW = 3;
@@ -177,7 +188,8 @@ const NOT_HELD: readonly Reason[] = [
   {
     name: 'replaced by another day',
     example: 'Sports day is on Friday 19 March instead of [Friday 12 March].',
-    holds: ({ date, lead }) => INSTEAD.test(lead) || (date.specificity < RANGE && MOVED.test(lead)),
+    holds: ({ date, lead }) =>
+      INSTEAD.test(lead) || FORMER.test(lead) || (date.specificity < RANGE && MOVED.test(lead)),
   },
   {
     name: 'left out',
@@ -261,14 +273,15 @@ export const VAGUE: readonly Reason[] = [
     name: 'looked back on',
     example: 'It was lovely to see you on [Saturday]!',
     upTo: EXPLICIT,
-    holds: looksBack,
+    // But `We have won a place in the final on Saturday at 11am.`
+    holds: (mention) => looksBack(mention) && !HAS_HOUR.test(mention.tail),
   },
   {
     name: 'the end of what a date before it begins',
     example: 'Sleepover on 9 January!\nPick up [Sunday]',
     upTo: EXPLICIT - 1,
     holds: ({ date, lead }, { clear }) =>
-      /\b(?:pick(?:ed)?[-\s]?up|collect(?:ed|ion)?|home|back)(?:\s+\w+){0,3}\s*$/i.test(lead) &&
+      /\b(?:pick(?:ed)?[-\s]?up|collect(?:ed|ion)?|home|back)(?:\s+\w+){0,5}\s*$/i.test(lead) &&
       clear.some((other) => other.date.index < date.index),
   },
   {
@@ -282,7 +295,7 @@ export const VAGUE: readonly Reason[] = [
     name: 'no weekday in particular',
     example: 'Have a happy [Friday]!',
     upTo: WEEKDAY_ONLY,
-    holds: ({ lead }) => NAMED_DAY.test(lead),
+    holds: ({ lead, tail }) => NAMED_DAY.test(lead) || (OWN_DAY.test(lead) && !SAYS_HOUR.test(tail)),
   },
   {
     name: 'said more clearly elsewhere',
@@ -303,9 +316,15 @@ export const VAGUE: readonly Reason[] = [
   {
     name: 'a subject that the mail explains',
     example: '[Sunday] lunch\nCome on 10 January!',
-    upTo: WEEKDAY_ONLY,
-    holds: ({ line, day, tail }, { clear, daysBelow }) =>
-      line === 0 && ((daysBelow.has(day) && !HAS_HOUR.test(tail)) || clear.some((other) => other.line > 0)),
+    upTo: TODAY,
+    holds: ({ date, line, day, tail }, { clear, daysBelow }) => {
+      if (line > 0) return false;
+      const below = clear.filter((other) => other.line > 0);
+      const isOnDay = !HAS_HOUR.test(tail) && daysBelow.has(day);
+      if (date.specificity === WEEKDAY_ONLY) return isOnDay || below.length > 0;
+      // `Your check-up is tomorrow` above its day and hour.
+      return isOnDay && below.length <= FEW && below.some((other) => other.day === day);
+    },
   },
   {
     name: 'a goodbye until the day that the subject names',
@@ -315,6 +334,6 @@ export const VAGUE: readonly Reason[] = [
       line > 0 &&
       daysOfSubject.has(day) &&
       /\bsee you (?:\w+ ){0,2}$/i.test(lead) &&
-      /^\W*(?:\n|$)/.test(tail),
+      /^\s*(?:[.!\n]|$)/.test(tail),
   },
 ];

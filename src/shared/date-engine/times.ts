@@ -37,14 +37,14 @@ const FULL_MINUTES = '([0-5]\\d)';
 const NO_END = `(?<!\\d[:.]\\d\\d${TO}|[$£€]\\s?)`;
 const CUED_CLOCK = `(\\d{1,2})[:.]${FULL_MINUTES}(?![./]\\d)`;
 const TIME_CUE =
-  '(?:time\\s*:|@|at|from|between|until|till|by|(?:starts?|begins?|commences|commencing|opens?|opening)(?:\\s+at)?|doors?(?:\\s+open)?(?:\\s+at)?)';
+  '(?:time\\s*:|@|k\\.?o|kick[-\\s]?off|at|from|between|until|till|by|(?:starts?|begins?|commences|commencing|opens?|opening)(?:\\s+at)?|doors?(?:\\s+open)?(?:\\s+at)?)';
 const EVENING_RE =
   /\b(?:evening|tonight|night|dinner|drinks|party|bbq|barbecue|concert|disco|dance|sunset|supper)\b/i;
 const EVENT =
   '(?:party|dinner|lunch|breakfast|meeting|event|drinks|bbq|barbecue|catch[-\\s]?up|drop[-\\s]?off|pick[-\\s]?up|starts?|begins?)';
 
-/** `By midnight on Sunday` is when that day ends. */
-const NOON = '(?:12\\s*)?(noon|midday|(?<!\\bby\\s)midnight)';
+/** `By midnight on Sunday` and `the deadline is midnight on Sunday` are when that day ends. */
+const NOON = '(?:12\\s*)?(noon|midday|(?<!\\b(?:by|before|is|(?:closes?|ends?)(?:\\sat)?)\\s)midnight)';
 
 /** The forms of a time in the order of their priority. */
 const forms: readonly { pattern: RegExp; bare: boolean; read: Read }[] = [

@@ -12,8 +12,8 @@ import {
   type DateCandidate,
   type Reference,
 } from './candidates';
-import { groupBy, type Layout } from './layout';
-import { getWeekdayIndex } from './words';
+import { groupBy, remember, type Layout } from './layout';
+import { getWeekdayIndex, WEEKDAY } from './words';
 
 /** A date with what stands around it. */
 export interface Mention {
@@ -25,14 +25,14 @@ export interface Mention {
   /** Where its line starts, and which sentence it is in. */
   line: number;
   segment: number;
-  /** A weekday with which a line begins, below no heading that names a week. */
-  isOfAnyWeek: boolean;
 }
 
 const LONGEST_LABEL = 30;
 
 const WEEK_OF = /\b(?:w\W?[cb]|week(?:\s\d{1,2})?(?:\s(?:commencing|beginning|starting|of|from))?)\W*$/i;
 const WEEK_HEADING = /^.{0,40}?\b(?:(?:this|(next))\s+week|week\s+ahead|coming\s+up)\b.{0,40}$/gim;
+/** Right below `Next week:` each line that names a weekday speaks of that week's: `Spelling test on Friday`. */
+const NEXT_WEEK = new RegExp(`^.{0,20}\\bnext\\s+week\\W*\\n(?:.{0,80}${WEEKDAY}.{0,80}(?:\\n|$))+`, 'gim');
 
 /**
  * Below `Week commencing 11 January` or `Next week:` a line that begins with `Tuesday` speaks of that week's, and below
@@ -61,6 +61,10 @@ export function inTheirWeeks(
     groupBy(headings, ({ index }) => lineAt(index).start).values(),
     ([first]) => first!,
   ).toReversed();
+  const nextWeeks = Array.from(text.matchAll(NEXT_WEEK), ({ 0: { length }, index }) => ({
+    index,
+    end: index + length,
+  }));
   return besideOthers(text, found).map((date) => {
     const { index, end, raw, specificity } = date;
     const line = lineAt(index).start;
@@ -68,7 +72,9 @@ export function inTheirWeeks(
     // Also the second one of `Thursday: Throwback Thursday`.
     const [first = ''] = /\w+/.exec(words.replace(/^\W*\w+:\s*(?=\w+$)/, '')) ?? [];
     const isListed = specificity === WEEKDAY_ONLY && getWeekdayIndex(first) === getWeekdayIndex(raw);
-    const week = isListed ? weeks.find((heading) => heading.index < index) : undefined;
+    const isBelow =
+      specificity === WEEKDAY_ONLY && nextWeeks.some((next) => next.index < index && index < next.end);
+    const week = isListed || isBelow ? weeks.find((heading) => heading.index < index) : undefined;
     const inWeek = week ? nextWeekday(raw, week.from) : Infinity;
     const own = week && inWeek <= week.to ? { ...date, date: dayOfNumber(inWeek) } : date;
     return {
@@ -78,7 +84,6 @@ export function inTheirWeeks(
       tail: text.slice(end, end + 100),
       line,
       segment: segmentAt(index),
-      isOfAnyWeek: isListed && !week,
     };
   });
 }
@@ -105,33 +110,29 @@ function besideOthers(text: string, found: readonly DateCandidate[]): DateCandid
 /** Between days: nothing but hours, and only a few of them. */
 const ONLY_HOURS = /^(?:[^a-z]|(?:and|or|on|to|till?|until|through|[ap]m|noon|late|closed)\b){0,40}$/i;
 
+/** `Thursday 6pm, Friday 6pm and Saturday 10am` are rehearsals. A shop says until when it is open, too. */
+const ONE_HOUR = /^,?\s*(?:at\s+)?\d{1,2}(?:[:.]\d\d)?\s?[ap]m\b(?!\s?(?:[-–]|to\b|till?\b|until\b))/i;
+
 /**
- * The weekdays that are those of every week: `Mon-Fri 9-5, Sat 9-1`, `Tuesday and Thursday`, and the days of a list that
- * names no week. But `Saturday and Sunday` may be the coming ones. Whoever tells of the coming days names them in their order:
- * on a Monday, `Homework goes out on Friday and is due on Wednesday` speaks of any week.
+ * The weekdays that are those of every week: `Mon-Fri 9-5, Sat 9-1`, `Tuesday and Thursday`. But `Saturday and Sunday` may be
+ * the coming ones, and `Tuesday and Thursday this week` are.
  */
 export function weeklyDays({ text, segments }: Layout, mentions: readonly Mention[]): Set<Mention> {
-  const alone = inOrder(mentions.filter(({ date }) => date.specificity === WEEKDAY_ONLY));
+  const isOfOneWeek = remember((segment: number) => {
+    const { start, end } = segments[segment]!;
+    return /\b(?:this|next)\s+week/i.test(text.slice(start, end));
+  });
+  const alone = mentions.filter(
+    ({ date, segment }) => date.specificity === WEEKDAY_ONLY && !isOfOneWeek(segment),
+  );
   const isWeekly = (row: readonly Mention[]): boolean => {
     const [first, second, third] = row;
+    if (row.every(({ tail }) => ONE_HOUR.test(tail))) return false;
     if (!first || !second || third) return !!third;
     const isNext = (second.day - first.day + 7) % 7 === 1;
     return !isNext && second.day !== first.day && first.line === second.line;
   };
-  const sentences = Array.from(
-    groupBy(alone, ({ segment }) => segment),
-    ([segment, days]) => {
-      const { start, end } = segments[segment]!;
-      const isInOrder = days.every(({ day }, place) => day >= days[Math.max(0, place - 1)]!.day);
-      return !isInOrder && !/\d/.test(text.slice(start, end)) ? days : [];
-    },
-  );
-  const listed = alone.filter(({ isOfAnyWeek }) => isOfAnyWeek);
-  return new Set([
-    ...rowsOf(text, alone).filter(isWeekly).flat(),
-    ...sentences.flat(),
-    ...(listed.length > 3 ? listed : []),
-  ]);
+  return new Set(rowsOf(text, alone).filter(isWeekly).flat());
 }
 
 /** The days below `Christmas hours`, each with nothing but its own, or `closed`. */
@@ -146,16 +147,11 @@ export function openingDays({ text }: Layout, mentions: readonly Mention[]): Set
   return new Set(rowsOf(text, mentions).filter(isOpening).flat());
 }
 
-/** As the text names them. */
-function inOrder(mentions: readonly Mention[]): Mention[] {
-  return mentions.toSorted((a, b) => a.date.index - b.date.index);
-}
-
 /** Days that follow each other with nothing but hours between them. */
 function rowsOf(text: string, mentions: readonly Mention[]): Mention[][] {
   const rows: Mention[][] = [];
   let last: Mention | undefined;
-  for (const mention of inOrder(mentions)) {
+  for (const mention of mentions.toSorted((a, b) => a.date.index - b.date.index)) {
     if (last && ONLY_HOURS.test(text.slice(last.date.end, mention.date.index))) rows.at(-1)!.push(mention);
     else rows.push([mention]);
     last = mention;
