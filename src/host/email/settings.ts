@@ -3,6 +3,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { MailboxSettings } from '../../shared/bridge/email';
+import { asText } from '../../shared/ops-reducer/foreign';
 import { _atomicWriteSync } from '../core/atomic-write';
 import type { Host } from '../core/host';
 import { ensureDataDir } from '../core/store';
@@ -36,10 +37,10 @@ export function createMailboxFile({ dataDir }: Pick<Host, 'dataDir'>): MailboxFi
 export function wellFormed(given: { [Field in keyof Mailbox]?: unknown }): Mailbox {
   const { uidValidity } = given;
   return {
-    host: text(given.host),
+    host: asText(given.host),
     port: Number(given.port) || IMAP_OVER_TLS,
-    user: text(given.user),
-    folder: text(given.folder) || 'INBOX',
+    user: asText(given.user),
+    folder: asText(given.folder) || 'INBOX',
     lastUid: Number(given.lastUid) || 0,
     ...(typeof uidValidity === 'number' && { uidValidity }),
   };
@@ -56,8 +57,4 @@ function readRecord(file: string): object {
   } catch {
     return {};
   }
-}
-
-function text(value: unknown): string {
-  return typeof value === 'string' ? value : '';
 }

@@ -121,6 +121,11 @@ export function isQueued(item: RunItem): item is KnownItem {
   return item.id !== null && item.st === 'queued';
 }
 
+/** Asked anew after each wait: it is uploaded meanwhile, or a parent deletes or moves it. */
+export function hasLanded({ st }: KnownItem): boolean {
+  return st === 'media';
+}
+
 export const TIERS: readonly Tier[] = ['orig', 'px', 'tile'];
 
 /** The relay's keys of what has landed of an item. */

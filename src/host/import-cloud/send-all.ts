@@ -3,7 +3,7 @@
 import type { HoldReason } from '../../shared/bridge/import-cloud';
 import { IC_BATCH_MAX_EVENTS } from '../runs/post-moments';
 import { readerOf } from './folder-plan';
-import { isQueued, isWaiting, type ImportRun, type KnownItem } from './run-record';
+import { hasLanded, isQueued, isWaiting, type ImportRun, type KnownItem } from './run-record';
 import type { ImportCloudRuns } from './runs';
 import { _icSendMoments, type Posting } from './send-moments';
 import { _icEvidence, keepsOf } from './timeline';
@@ -68,9 +68,4 @@ export function endRun({ ctx, run, runs }: Pick<Posting, 'ctx' | 'run' | 'runs'>
 function holdRest(runs: ImportCloudRuns, run: ImportRun, stop: Ended['stop']): void {
   if (stop === 'paused' || stop === 'interrupted') return;
   runs._icHold(run, run.items.filter(stop === 'over-cap' ? isQueued : isWaiting), stop);
-}
-
-/** A function, because the state changes while it is uploaded. */
-function hasLanded({ st }: KnownItem): boolean {
-  return st === 'media';
 }

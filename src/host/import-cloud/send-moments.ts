@@ -7,6 +7,7 @@ import { _archiveLeanMoment } from '../relay/media/lean-moment';
 import type { OutboxFile } from '../relay/media/outbox-file';
 import type { Stop } from '../runs/answers';
 import { inEnvelopes, postOps } from '../runs/post-moments';
+import { hasLanded } from './run-record';
 import { _icEvidence, keepsOf, type Timeline } from './timeline';
 import { _icFolderVis, folderIcon, readerOf, type Lane } from './folder-plan';
 import type { ImportRun, KnownItem } from './run-record';
@@ -87,11 +88,6 @@ async function sendGroup(
 /** The admin keeps the folder to themselves now, and this computer's lane leads to both parents. */
 function wasClosed({ lane, dataDir, run }: Posting): boolean {
   return !lane.priv && _icFolderVis(dataDir, run.folder.id) !== 'family';
-}
-
-/** Read anew after each wait: a parent may have deleted or moved it. */
-function hasLanded({ st }: KnownItem): boolean {
-  return st === 'media';
 }
 
 function folderCreate({ run, ctx, lane, dataDir }: Posting, mayBeKnown: boolean) {

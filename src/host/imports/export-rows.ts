@@ -1,6 +1,7 @@
 // What the lists in the exports of Snapchat, Facebook and Instagram say of each photo: its time, its words and its name.
 // Only keys that are known to tell when a photo was taken or posted are read.
 
+import { asText } from '../../shared/ops-reducer/foreign';
 import { clamp, epochMs } from '../archive/taken-date';
 
 export type ExportSource = 'snapchat' | 'facebook' | 'instagram';
@@ -63,8 +64,8 @@ export function readRows(list: unknown, source: ExportSource, now: Clock = Date.
       return;
     }
     const record = value as Fields;
-    const uri = text(record.uri) || text(record.path);
-    const links = [text(record['Download Link']), text(record['Media Download Url'])];
+    const uri = asText(record.uri) || asText(record.path);
+    const links = [asText(record['Download Link']), asText(record['Media Download Url'])];
     const link = links.find(Boolean) ?? '';
     if (uri && !NO_MEDIA.test(uri))
       rows.push({
@@ -82,7 +83,7 @@ export function readRows(list: unknown, source: ExportSource, now: Clock = Date.
         timeMs: rowTimeMs(record, now),
         caption: '',
         mediaType: snapMediaType(record['Media Type']),
-        raw: link || text(record.Date),
+        raw: link || asText(record.Date),
       });
 
     const inner = postOf(record, uri !== '', hasOwnTitles, post, now);
@@ -111,19 +112,19 @@ export function rowTimeMs(record: Fields, now: Clock = Date.now): number | null 
 
 /** `2023-07-14 09:15:33 UTC`, as Snapchat writes it. */
 export function snapDateMs(value: unknown, now: Clock = Date.now): number | null {
-  const parts = /^(\d{4}-\d\d-\d\d)[ T](\d\d:\d\d:\d\d)(?:\s*UTC)?$/.exec(text(value).trim());
+  const parts = /^(\d{4}-\d\d-\d\d)[ T](\d\d:\d\d:\d\d)(?:\s*UTC)?$/.exec(asText(value).trim());
   return parts && clamp(Date.parse(`${parts[1]}T${parts[2]}Z`), now);
 }
 
 /** A time without a zone is the service's, never this computer's. */
 export function isoUtcMs(value: unknown, now: Clock = Date.now): number | null {
-  const written = text(value).trim();
+  const written = asText(value).trim();
   if (!/^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d/.test(written)) return null;
   return clamp(Date.parse(/(?:Z|[+-]\d\d:?\d\d)$/.test(written) ? written : `${written}Z`), now);
 }
 
 export function snapMediaType(value: unknown): MediaType | null {
-  const kind = text(value).trim().toLowerCase();
+  const kind = asText(value).trim().toLowerCase();
   return kind === 'image' || kind === 'photo' ? 'image' : kind === 'video' ? 'video' : null;
 }
 
@@ -148,9 +149,9 @@ function postOf(record: Fields, isMedia: boolean, hasOwnTitles: boolean, outer: 
     Array.isArray(list) ? list.map(fields) : null,
   );
   const said = [
-    ...(data ?? []).map(({ post }) => text(post)),
+    ...(data ?? []).map(({ post }) => asText(post)),
     ...(labels ?? []).map(({ label, value }) =>
-      CAPTION_LABEL.test(fixMojibake(text(label)).trim()) ? text(value) : '',
+      CAPTION_LABEL.test(fixMojibake(asText(label)).trim()) ? asText(value) : '',
     ),
   ];
   const post = { text: said.find((words) => words.trim()) ?? outer.text, timeMs: outer.timeMs };
@@ -167,7 +168,7 @@ function postOf(record: Fields, isMedia: boolean, hasOwnTitles: boolean, outer: 
 
 function rowCaption(record: Fields, post: string, hasOwnTitles: boolean): string {
   const own = [record.description, record.caption, hasOwnTitles && record.title]
-    .map((said) => ownWords(said) || text(fields(said).text).trim())
+    .map((said) => ownWords(said) || asText(fields(said).text).trim())
     .find(Boolean);
   const caption = own ?? post.trim();
   if (/^[\w-]+\.[a-z\d]{2,5}$/i.test(caption)) return '';
@@ -179,12 +180,8 @@ function rowCaption(record: Fields, post: string, hasOwnTitles: boolean): string
 
 /** Trimmed text that a person wrote, else nothing. */
 function ownWords(value: unknown): string {
-  const said = text(value).trim();
+  const said = asText(value).trim();
   return AUTO_ALBUMS.has(said.toLowerCase()) ? '' : said;
-}
-
-function text(value: unknown): string {
-  return typeof value === 'string' ? value : '';
 }
 
 function fields(value: unknown): Fields {

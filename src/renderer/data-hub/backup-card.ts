@@ -8,9 +8,10 @@ import { html, update, type Html } from '../core/markup';
 import { state } from '../core/state';
 import { missingInBackup } from '../notices/missing-in-backup';
 import { keepChange } from '../sharing/change';
-import { failedLine, finishedLines, mismatchLine, now, progressLine } from './backup-lines';
+import { failedLine, finishedLines, mismatchLine, progressLine } from './backup-lines';
 import { hubCard } from './hub-card';
 import { restoreBlock } from './restore';
+import { now } from './words';
 
 /** A backup needs a little more than the archive. */
 const SPARE = 1.02;

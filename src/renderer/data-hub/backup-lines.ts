@@ -6,11 +6,7 @@ import type { BackupProgress, FailedBackup, FinishedBackup } from '../../shared/
 import { grouped } from '../../shared/counts';
 import { html, type Html } from '../core/markup';
 import { HOST } from '../core/state';
-import { pluralOf, progressBar } from './words';
-
-export function now(words: string): Html {
-  return html`<p class="now" role="status">${words}</p>`;
-}
+import { now, pluralOf, progressBar } from './words';
 
 export function progressLine({ phase, done, total, bytes, totalBytes }: BackupProgress): Html {
   // It begins at nothing and then takes minutes on a large drive: a count would seem to hang.

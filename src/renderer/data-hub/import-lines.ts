@@ -8,7 +8,7 @@ import { _folderIsLocalOnly } from '../sharing/folders';
 import { keepsArchive } from '../sharing/stays-here';
 import type { PendingImport } from './import-box';
 import { isUnsent, mayGo } from './send-sheet';
-import { counted, ending, joined, nameOf, pluralOf, progressBar } from './words';
+import { counted, ending, joined, nameOf, now, pluralOf, progressBar } from './words';
 
 /** What the host brought in, until the disk has its moments too. */
 export interface Landed {
@@ -38,10 +38,6 @@ export function progressLine(progress: ImportProgress): Html | null {
     default:
       return null;
   }
-}
-
-export function now(words: string): Html {
-  return html`<p class="now" role="status">${words}</p>`;
 }
 
 /** Not read out at each step: the bar tells who asks. */

@@ -29,7 +29,6 @@ import {
   mayBeDated,
   noFolderLine,
   nothingLine,
-  now,
   partialLine,
   partsLeft,
   progressLine,
@@ -41,7 +40,7 @@ import {
 import { addMoments, fillCaptions, fillDates } from './import-moments';
 import { icSend, isUnsent, loadImportRuns, renderIcSheet } from './send-sheet';
 import type { SourceGuide } from './sources';
-import { pluralOf } from './words';
+import { now, pluralOf } from './words';
 
 /** What came in and isn't safely on the timeline yet. Another try begins there, and not with the files. */
 let unsaved: { pending: PendingImport; landed: Landed } | null = null;

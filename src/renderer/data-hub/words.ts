@@ -35,6 +35,11 @@ export function nameOf(path: string): string {
   return path.replace(/^.*[/\\]/, '');
 }
 
+/** What long work is doing, read out as it changes. */
+export function now(words: string): Html {
+  return html`<p class="now" role="status">${words}</p>`;
+}
+
 /** `far`: the same in words, for whoever hears the page. */
 export function progressBar(name: string, percent: number, { far = '', isDone = false } = {}): Html {
   return html`<div

@@ -1,7 +1,7 @@
 // One picture of the gallery, large, with its title.
 
 import type { Moment } from '../../shared/document';
-import { $, kidById, toast } from '../core/basics';
+import { kidById, toast, valueOf } from '../core/basics';
 import { fmtWhen } from '../core/dates';
 import { titled } from '../core/forms/dialog-title';
 import type { Dialog } from '../core/forms/dialogs';
@@ -96,5 +96,5 @@ function moveLabel({ folderId }: Moment): string {
 }
 
 function typedTitle(): string {
-  return $<HTMLTextAreaElement>('drawTitle')?.value.trim() ?? '';
+  return valueOf('drawTitle');
 }

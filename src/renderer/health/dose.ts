@@ -1,6 +1,6 @@
 // Logging a dose in two taps, also at three in the night.
 
-import { $, toast } from '../core/basics';
+import { $, toast, valueOf } from '../core/basics';
 import { titled } from '../core/forms/dialog-title';
 import { openDialog, type Dialog } from '../core/forms/dialogs';
 import { html } from '../core/markup';
@@ -67,7 +67,6 @@ export function suggestMed(name: string): void {
 
 export async function logDose(): Promise<void> {
   if (!dialog) return;
-  const valueOf = (id: string): string => $<HTMLInputElement>(id)?.value.trim() ?? '';
   const [kidId, name, dose] = [valueOf('medKid'), valueOf('medName'), valueOf('medDose')];
   if (!name) return toast('Which medicine?');
   if (!isForSomebody(kidId)) return;

@@ -3,7 +3,7 @@
 import { getTodayStr, _ymdLocal } from '../../shared/days';
 import type { Moment, Scope } from '../../shared/document';
 import { sizeIn } from '../../shared/health-facts';
-import { $, HERE_ONLY, toast, uid } from '../core/basics';
+import { $, HERE_ONLY, toast, uid, valueOf } from '../core/basics';
 import { changedFields } from '../core/forms/changed-fields';
 import { dateField, datesAreWhole, dayIn } from '../core/forms/date-field';
 import { toDate } from '../core/dates';
@@ -344,8 +344,4 @@ function next(label: string, nextDue: string | undefined): Html {
     <span>${label}</span>
     ${dateField({ id: 'hrNext', value: nextDue && _ymdLocal(toDate(nextDue)) })}
   </label>`;
-}
-
-function valueOf(id: string): string {
-  return $<HTMLInputElement>(id)?.value.trim() ?? '';
 }

@@ -1,7 +1,7 @@
 // What the relay says is in the family's mailbox. Most of it was written by strangers.
 
 import type { EmailAttachment } from '../../shared/document';
-import { asId, asText, isRecord, listIn, type Fields } from '../../shared/ops-reducer/foreign';
+import { asId, asText, asTime, isRecord, listIn, type Fields } from '../../shared/ops-reducer/foreign';
 import { wellFormedList } from '../../shared/well-formed';
 import { askMailbox, type MailboxAccess } from './relay-mailbox';
 
@@ -62,6 +62,6 @@ function readEntry(entry: Fields): ListedEmail {
   };
 }
 
-function readAttachment({ id, name, type, size }: Fields): EmailAttachment {
-  return { id: asId(id), name: asText(name), type: asText(type), size: typeof size === 'number' ? size : 0 };
+export function readAttachment({ id, name, type, size }: Fields): EmailAttachment {
+  return { id: asId(id), name: asText(name), type: asText(type), size: asTime(size) };
 }

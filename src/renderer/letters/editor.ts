@@ -1,7 +1,7 @@
 // The dialog in which a letter or card is photographed, written down and changed.
 
 import type { LettersItem, Scope } from '../../shared/document';
-import { $, kidById, toast } from '../core/basics';
+import { $, kidById, toast, valueOf } from '../core/basics';
 import { changedFields } from '../core/forms/changed-fields';
 import type { Dialog } from '../core/forms/dialogs';
 import { takeIn } from '../core/records/loose-files';
@@ -169,13 +169,12 @@ function pick(asked: Editor): Promise<void> {
 }
 
 function written({ kind, scope }: Pick<Editor, 'kind' | 'scope'>) {
-  const of = (id: string): string => $<HTMLInputElement>(id)?.value.trim() ?? '';
   return {
-    from: of('lcFrom'),
-    kidId: of('lcKid') || null,
-    subject: of('lcSubject'),
-    occasion: of('lcOccasion'),
-    text: of('lcText'),
+    from: valueOf('lcFrom'),
+    kidId: valueOf('lcKid') || null,
+    subject: valueOf('lcSubject'),
+    occasion: valueOf('lcOccasion'),
+    text: valueOf('lcText'),
     kind,
     scope,
   };

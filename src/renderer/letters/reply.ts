@@ -1,7 +1,7 @@
 // An answer to a newsletter, kept as a letter to the child that it was about.
 
 import type { Moment } from '../../shared/document';
-import { $, toast, uid } from '../core/basics';
+import { toast, uid, valueOf } from '../core/basics';
 import { writeDate } from '../core/dates';
 import { titled } from '../core/forms/dialog-title';
 import type { Dialog } from '../core/forms/dialogs';
@@ -92,5 +92,5 @@ function childById(id: string) {
 }
 
 function message(): string {
-  return $<HTMLTextAreaElement>('replyText')?.value.trim() ?? '';
+  return valueOf('replyText');
 }

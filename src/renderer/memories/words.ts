@@ -1,15 +1,13 @@
 // The words for a run of memories: counts and sizes, why it stopped, what was held and why, why a part needs a click.
 
 import type { DiskShortage, SnapSummary } from '../../shared/bridge/snap-run';
-import { grouped } from '../../shared/counts';
+import { counted } from '../../shared/counts';
 import { html, type Html } from '../core/markup';
 import { HOST } from '../core/state';
 import { _sync } from '../core/sync-state';
 
 /** "1 memory", "1,234 memories", "2 parts" */
-export function _snapN(count: number, one: string, many = `${one}s`): string {
-  return `${grouped(count)} ${count === 1 ? one : many}`;
-}
+export const _snapN = counted;
 
 export function memories(count: number): string {
   return _snapN(count, 'memory', 'memories');

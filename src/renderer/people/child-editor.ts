@@ -1,7 +1,7 @@
 // The form for a child: name, birthday, picture, and what is handy to remember.
 
 import type { Child } from '../../shared/document';
-import { $, toast } from '../core/basics';
+import { $, toast, valueOf } from '../core/basics';
 import { dateField, datesAreWhole, dayIn } from '../core/forms/date-field';
 import { titled } from '../core/forms/dialog-title';
 import { openConfirm, type Dialog } from '../core/forms/dialogs';
@@ -122,7 +122,6 @@ function childOf(id: string | null): Child | undefined {
 }
 
 function typed(): { name: string; dob: string; notes: string } {
-  const valueOf = (id: string): string => $<HTMLInputElement>(id)?.value.trim() ?? '';
   return { name: valueOf('childName'), dob: dayIn('childDob'), notes: valueOf('childNotes') };
 }
 

@@ -2,7 +2,7 @@
 // it is kept until it is saved.
 
 import type { Config, Person } from '../../shared/document';
-import { $, uid } from '../core/basics';
+import { $, uid, valueOf } from '../core/basics';
 import { changedFields } from '../core/forms/changed-fields';
 import type { Dialog } from '../core/forms/dialogs';
 import { chip } from '../core/forms/fields';
@@ -126,7 +126,7 @@ function typedIn(row: HTMLElement): Typed {
 }
 
 function parentEmail(): string {
-  return $<HTMLInputElement>('pmEmail')?.value.trim() ?? '';
+  return valueOf('pmEmail');
 }
 
 /** All that would be lost. A new row with nothing in it isn't. */

@@ -2,7 +2,7 @@
 
 import { birthdayLabel } from '../../shared/days';
 import type { Moment, Person } from '../../shared/document';
-import { $, toast } from '../core/basics';
+import { $, toast, valueOf } from '../core/basics';
 import { changedFields } from '../core/forms/changed-fields';
 import { dateField, datesAreWhole, dayIn } from '../core/forms/date-field';
 import { writeDate } from '../core/dates';
@@ -111,7 +111,6 @@ export function deletePerson(): void {
 }
 
 function read(): Typed & { dob: string } {
-  const valueOf = (id: string): string => $<HTMLInputElement>(id)?.value.trim() ?? '';
   return {
     name: valueOf('ppNameInput'),
     relationship: valueOf('ppRel'),

@@ -1,7 +1,7 @@
 // The form in which a recipe is written.
 
 import type { RecipeItem } from '../../shared/document';
-import { $ } from '../core/basics';
+import { valueOf } from '../core/basics';
 import { changedFields } from '../core/forms/changed-fields';
 import { titled } from '../core/forms/dialog-title';
 import type { Dialog } from '../core/forms/dialogs';
@@ -150,7 +150,6 @@ export async function deleteEditedRecipe(id: string): Promise<void> {
 }
 
 function typed(): Typed {
-  const valueOf = (id: string): string => $<HTMLInputElement>(id)?.value.trim() ?? '';
   return {
     listId: valueOf('rcdDest'),
     text: valueOf('rcdName') || 'Recipe',

@@ -1,6 +1,6 @@
 // A recipe or a folder as an e-mail: the page itself, with its pictures attached.
 
-import { $, toast } from '../core/basics';
+import { toast, valueOf } from '../core/basics';
 import { byHand } from '../sharing/door';
 import { _recipeHtmlToCidDesk, squared } from './page/pictures';
 import { _recipeFolderShareTextDesk, _recipeShareTextDesk } from './page/text';
@@ -11,7 +11,7 @@ export function recipientsTyped(): string[] | null {
   const ticked = [...document.querySelectorAll<HTMLInputElement>('.rcdEmChk:checked')].map(
     ({ value }) => value,
   );
-  const typed = $<HTMLInputElement>('rcdEmExtra')?.value.trim() ?? '';
+  const typed = valueOf('rcdEmExtra');
   if (typed && !/^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(typed)) {
     toast("That email doesn't look right");
     return null;

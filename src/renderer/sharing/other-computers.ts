@@ -9,10 +9,12 @@ export type Device = Roster['roster'][string];
 
 const DAY = 86_400_000;
 
+export function isPhone(deviceId: string): boolean {
+  return deviceId.startsWith('phone-');
+}
+
 export function otherComputers({ roster, self }: Roster): [id: string, device: Device][] {
-  return Object.entries(roster).filter(
-    ([id, { kind }]) => id !== self && !id.startsWith('phone-') && kind !== 'phone',
-  );
+  return Object.entries(roster).filter(([id, { kind }]) => id !== self && !isPhone(id) && kind !== 'phone');
 }
 
 /** Since when a device is owed what it missed; 0 when it missed nothing. */

@@ -1,7 +1,7 @@
 // Writing what is happening in a photo, and changing it later. Another device may change the same caption meanwhile: what
 // is written on both stays.
 
-import { $, toast } from '../core/basics';
+import { toast, valueOf } from '../core/basics';
 import { titled } from '../core/forms/dialog-title';
 import { type Dialog } from '../core/forms/dialogs';
 import { html } from '../core/markup';
@@ -59,5 +59,5 @@ export function closeEditEventModal(): void {
 }
 
 function typed(): string {
-  return $<HTMLTextAreaElement>('eventText')?.value.trim() ?? '';
+  return valueOf('eventText');
 }

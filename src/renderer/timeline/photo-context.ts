@@ -2,7 +2,7 @@
 // writes, then photos of the archive that are no moment at all, which a sentence turns into one.
 
 import type { Moment } from '../../shared/document';
-import { $, toast } from '../core/basics';
+import { $, toast, valueOf } from '../core/basics';
 import type { Dialog } from '../core/forms/dialogs';
 import { wordsWritten } from '../core/forms/dictation';
 import { chip, dictated } from '../core/forms/fields';
@@ -129,7 +129,7 @@ export function closePhotoContext(): void {
 }
 
 function typed(): string {
-  return $<HTMLTextAreaElement>('pcText')?.value.trim() ?? '';
+  return valueOf('pcText');
 }
 
 /** Answers what to tell the parent when it got no further than here, or not even on the disk. */

@@ -2,6 +2,7 @@
 
 import type { Config } from '../../shared/document';
 import { saveConfig, state } from '../core/state';
+import { isPhone } from '../sharing/other-computers';
 import { keepsArchive } from '../sharing/stays-here';
 
 export interface OnboardStep {
@@ -113,8 +114,4 @@ function tick(id: 'phone' | 'coparent', isThere: boolean): boolean {
   if (!isThere || done[id]) return false;
   done[id] = 'auto';
   return true;
-}
-
-function isPhone(id: string): boolean {
-  return id.startsWith('phone-');
 }

@@ -4,7 +4,7 @@
 import type { Settling, SharedChild } from '../../shared/bridge/relay-account';
 import type { Child, CoParentAccess, Config } from '../../shared/document';
 import { asId, asText, isRecord, listIn, type Fields } from '../../shared/ops-reducer/foreign';
-import { $, attempt, reasonOf, toast } from '../core/basics';
+import { $, attempt, reasonOf, toast, valueOf } from '../core/basics';
 import { enterMain } from '../core/start/boot';
 import { tell } from '../core/forms/dialogs';
 import { ensureFolders } from '../core/records/ensure-folders';
@@ -31,7 +31,7 @@ const RECONNECTED: { readonly [kind in Door]: string } = {
 export async function joinExistingFamily(): Promise<void> {
   if (isJoining()) return;
   const inviteId = _inviteIdIn($<HTMLInputElement>('joinInviteId')?.value ?? '');
-  const code = $<HTMLInputElement>('joinAccessCode')?.value.trim() ?? '';
+  const code = valueOf('joinAccessCode');
   tellJoinProblem('');
   if (!inviteId) return tellJoinProblem('Paste the invite link from your email');
   if (!code) return tellJoinProblem('Enter the access code your co-parent gave you');

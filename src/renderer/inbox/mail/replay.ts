@@ -1,6 +1,6 @@
 // An e-mail that was filed on another device is filed here too, by the same rules and into the folder of the same name.
 
-import type { EmailAttachment, FileEmailOp, Folder, MailFiling } from '../../../shared/document';
+import type { FileEmailOp, Folder, MailFiling } from '../../../shared/document';
 import { asId, asText, asTime, isRecord, listIn, type Fields } from '../../../shared/ops-reducer/foreign';
 import { call } from '../../core/hooks';
 import { learnSenderFolder } from '../../core/family/sender-rules';
@@ -10,6 +10,7 @@ import { NOT_SAVED } from '../../sharing/change';
 import { folderById } from '../../sharing/folders';
 import { keepMail } from '../change';
 import { markFiled } from '../item';
+import { readAttachment } from '../listing';
 import { drawInbox } from '../screen/record';
 import { childNamed, onlyChild } from '../children';
 import { addEntry, emailEventId } from '../entries';
@@ -103,8 +104,4 @@ async function addDates(op: FileEmailOp, { relayId, kidId }: MailFiling): Promis
       console.error('A date of an e-mail stays off the calendar:', error);
     }
   }
-}
-
-function readAttachment({ id, name, type, size }: Fields): EmailAttachment {
-  return { id: asId(id), name: asText(name), type: asText(type), size: asTime(size) };
 }

@@ -1,4 +1,4 @@
-import { $ } from '../../core/basics';
+import { $, valueOf } from '../../core/basics';
 import { ask } from '../../core/forms/dialogs';
 import { html, type Html } from '../../core/markup';
 import { emitSyncOp } from '../../core/outbox';
@@ -68,7 +68,7 @@ function shownNames(): { mine: string; theirs: string } {
 
 export async function saveParentNames(): Promise<void> {
   const { config } = state;
-  const [mine, theirs] = [typed('pnMine'), typed('pnTheirs')].map(firstWord);
+  const [mine, theirs] = [valueOf('pnMine'), valueOf('pnTheirs')].map(firstWord);
   const [admin, coparent] = config.isCoParent ? [theirs, mine] : [mine, theirs];
   const held = { ...config.parentNames };
   config.parentNames = { ...held, ...(admin && { admin }), ...(coparent && { coparent }) };
@@ -94,15 +94,11 @@ export async function saveParentNames(): Promise<void> {
 function takeFamilyName(): { familyName?: string } {
   const { config } = state;
   if (!$('pnFamily')) return {};
-  const familyName = typed('pnFamily');
+  const familyName = valueOf('pnFamily');
   if (familyName === (config.familyName?.trim() ?? '')) return {};
   if (familyName) config.familyName = familyName.slice(0, LONGEST_FAMILY_NAME);
   else delete config.familyName;
   return { familyName };
-}
-
-function typed(id: string): string {
-  return $<HTMLInputElement>(id)?.value.trim() ?? '';
 }
 
 /** A parent comes back to what was typed and never saved: it would look as if it were. */

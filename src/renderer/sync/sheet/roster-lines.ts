@@ -6,7 +6,7 @@ import { $, toast } from '../../core/basics';
 import { fmtWhen } from '../../core/dates';
 import { call } from '../../core/hooks';
 import { _sync } from '../../core/sync-state';
-import { otherComputers } from '../../sharing/other-computers';
+import { isPhone, otherComputers } from '../../sharing/other-computers';
 import { FROM_PHONE } from '../media/unnamed';
 import { arePhonesBehind } from '../snapshot/push';
 import { isHelped, phonesLostUntil } from '../returned/tell-returned';
@@ -141,10 +141,6 @@ function catchingUp(): void {
 async function readRoster(): Promise<Roster | null> {
   const answer = await kinhaven.relay.devices().catch(() => null);
   return answer?.ok ? answer : null;
-}
-
-function isPhone(deviceId: string): boolean {
-  return deviceId.startsWith('phone-');
 }
 
 function say(id: string, text: string, isWorry = id === 'syncResyncText'): void {

@@ -12,6 +12,7 @@ import { refresh } from '../../core/views';
 import { setSnapDirty } from '../../sharing/ask-for-pass';
 import { isAdmins, isAuthor } from '../../sharing/author';
 import { lacksAnything } from '../../sharing/lacking';
+import { isPhone } from '../../sharing/other-computers';
 import { lookAtRecords } from '../../sharing/others-have';
 import { noteGiven } from '../given-pictures';
 import { buildPhoneSnapshot } from './build';
@@ -88,7 +89,7 @@ async function isWanted(): Promise<boolean> {
 function phonesOf(roster: Result<Roster>): { ready: boolean; lines: string } {
   if (!roster.ok) return { ready: false, lines: 'Couldn’t read the device list — check the connection.' };
   const phones = Object.entries(roster.devices)
-    .filter(([id]) => id.startsWith('phone-'))
+    .filter(([id]) => isPhone(id))
     .map(([id, { v }]) => {
       const build = typeof v === 'string' ? v : '';
       return { id, build, ready: Number(/v(\d+)/.exec(build)?.[1] ?? 0) >= READY_BUILD };
