@@ -179,16 +179,25 @@ test('the computer stays who it is: with its own id and role, and its token only
 
   reset();
   expect(await restore(bundle, ben)).toMatchObject({ credentials: 'kept' });
-  expect(read(ben, 'sync-meta.json')).toEqual({ ...joined, relayPushed: ['m'], inherits: true });
-  expect(read(ben, 'config.json')).toEqual({
+  const settled = {
     setupComplete: true,
     familyName: 'Finch',
     isCoParent: true,
-    _putBackAfter: 7,
     _lostRecords: 'maybe',
     _isPutBack: true,
-  });
+  };
+  const meta = { ...joined, relayPushed: ['m'] };
+  expect(read(ben, 'sync-meta.json')).toEqual({ ...meta, replaces: 'mia', inherits: true });
+  expect(read(ben, 'config.json')).toEqual(settled);
   expect(read(ben, '_secrets.enc')).toEqual(vault);
+
+  // Whoever puts back an older state of this very computer wants it as it was.
+  put(mia, 'sync-meta.json', { ...account, deviceId: 'ben', relayPushed: ['m'] });
+  const older = await backUp(mia);
+  reset();
+  await restore(older, ben);
+  expect(read(ben, 'sync-meta.json')).toEqual(meta);
+  expect(read(ben, 'config.json')).toEqual({ ...settled, _putBackAfter: 7 });
 
   // Whoever had the drive wrote another address into it.
   const stranger = { ...account, relayUrl: 'https://stranger.example', deviceId: 'mia' };

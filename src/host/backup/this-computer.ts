@@ -52,11 +52,13 @@ export function settleIn(
   settings: Host['settings'],
 ): void {
   const own = recordIn<SyncMeta>(dataDir, META);
+  // An older state of this very computer, or that of one that broke.
+  const isOwn = credentials === 'kept' && recordIn<SyncMeta>(restored, META).deviceId === own.deviceId;
   // Under another computer's id this one would be handed that one's mail. Without any it makes a new one.
   change<SyncMeta>(restored, META, (meta) => {
-    const replaces = credentials === 'kept' ? own.replaces : meta.deviceId;
+    const replaces = isOwn ? own.replaces : meta.deviceId;
     // What phones have sent since to the computer whose backup it is, they tell nobody again.
-    const inherits = meta.deviceId === own.deviceId ? own.inherits : true;
+    const inherits = isOwn ? own.inherits : true;
     Object.assign(meta, { deviceId: own.deviceId, folder: own.folder, replaces });
     if (credentials === 'kept') Object.assign(meta, pick(own, PLACE), { inherits });
     else if (meta.relayUrl !== relayOf(dataDir, settings)) delete meta.relayUrl;
@@ -68,7 +70,9 @@ export function settleIn(
   const settled = recordIn<Config>(dataDir, CONFIG);
   if (settled.setupComplete)
     change<Config>(restored, CONFIG, (config) => {
-      Object.assign(config, pick(settled, ROLE), { _putBackAfter: settled._toldPhonesAt });
+      Object.assign(config, pick(settled, ROLE), {
+        _putBackAfter: isOwn ? settled._toldPhonesAt : undefined,
+      });
       // Whoever puts it in the place of records that couldn't be read wants what came since, too.
       config._lostRecords = settled._lostRecords ?? config._lostRecords;
     });
