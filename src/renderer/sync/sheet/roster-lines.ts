@@ -126,7 +126,7 @@ function worryAbout(seen: Seen, { joinedAt, rejoinedAt, stale, seedDue }: Roster
       return `🔒 The other family computer lost access${days ? ` ~${days} days ago` : ''} — to reconnect it: Settings → 👪 Co-parent → Remove access, then send a fresh invite, then “Send full copy”. (The co-parent place has to be free before a new invite can be made.)`;
   }
   if (stale)
-    return `🖥 The other family computer hasn’t synced in ${days ? `${days}+ days` : 'a while'} — just open Kinhaven there and it catches itself up automatically (no re-invite needed).`;
+    return `🖥 The other family computer hasn’t synced in ${days ? `${days}+ days` : 'a while'} — just open Kinhaven there and it catches itself up automatically (no re-invite needed). If it broke and has been replaced, it needn’t be opened any more.`;
   if (seedDue)
     return '👋 The other family computer is back after time away — leave this app open a while so the fresh full copy can send.';
   return '';
