@@ -46,6 +46,8 @@ export interface Hooks {
   showReconnect(): void;
   /** To call after each change of `_bgWork` (notices/background-work). */
   updateBgWorkBanner(): void;
+  /** To call once `_sync.lostUntil` is known. */
+  tellOfLost(): void;
 }
 
 type Provided = { [Name in keyof Hooks]?: Hooks[Name] };

@@ -2,6 +2,7 @@
 // that loss; everybody may read it.
 
 import type { KeystoreTrouble } from '../../shared/bridge/secrets';
+import type { Milliseconds } from '../../shared/document';
 
 export interface SyncState {
   /** The pane that the sync sheet shows. */
@@ -16,6 +17,8 @@ export interface SyncState {
   unsent?: string;
   /** Nothing of another computer that this one can read lies in the shared folder. */
   isAlone?: boolean;
+  /** Until when no computer of the family was on for over a month: some of what the phones sent then never comes. 0 for none. */
+  lostUntil?: Milliseconds;
   /**
    * Some of what the family has sent may never come here: the relay let go of it while this computer was off, or it is older than
    * this archive, and no other computer tells it again.

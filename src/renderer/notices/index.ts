@@ -8,6 +8,7 @@ import { watchDisk } from './disk-notice';
 import * as access from './lost-access';
 import { updateMissingInBackup } from './missing-in-backup';
 import { dismissNudge, followNudge, hideBar } from './nudge-bar';
+import { closeLost, tellOfLost } from './phones-lost';
 import { watchRelayNotice } from './relay-notice';
 import './notices.css';
 import { giveRoomBack, watchRoom } from './room';
@@ -23,6 +24,7 @@ export function notices(): void {
       updateBgWorkBanner();
       updateMissingInBackup();
     },
+    tellOfLost,
     showWakeUpNudge,
     showNudge,
     leaveMessage() {
@@ -33,6 +35,7 @@ export function notices(): void {
   actions({
     showReconnect,
     dismissDisconnected,
+    closeLost,
     followNudge,
     dismissNudge,
   });

@@ -3,8 +3,10 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { $ } from '../core/basics';
 import { fakeBridge, type Answers } from '../core/fake-bridge';
 import { provide } from '../core/hooks';
+import { state } from '../core/state';
 import { _sync } from '../core/sync-state';
 import { _bgWork, noteReceived, updateBgWorkBanner } from './background-work';
+import { closeLost, tellOfLost } from './phones-lost';
 import { watchRelayNotice } from './relay-notice';
 
 let [isAll, photos] = [true, 0];
@@ -103,4 +105,21 @@ test('the relay’s notice is read after a while, again and again, and stays whi
   answer = { ok: true, notice: null, tooOld: false };
   await vi.advanceTimersByTimeAsync(900_000);
   expect([said('relayNotice'), $('relayNotice')?.className]).toEqual([null, '']);
+});
+
+test('a month without any computer is told until a parent closes it, and so is the next one', () => {
+  fakeBridge({ 'storage:set': () => true });
+  document.body.innerHTML =
+    '<div class="banners"><p id="nudge" hidden></p><p id="lostNotice" hidden></p></div>';
+  state.config = {};
+  const tell = (lostUntil: number) => {
+    _sync.lostUntil = lostUntil;
+    tellOfLost();
+    return said('lostNotice') !== null;
+  };
+  expect([0, 5, 5].map(tell)).toEqual([false, true, true]);
+  closeLost();
+  expect([said('lostNotice'), ...[5, 0, 5, 9].map(tell)]).toEqual([null, false, false, false, true]);
+  // A phone leads the family now.
+  expect(tell(0)).toBe(false);
 });

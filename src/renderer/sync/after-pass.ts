@@ -1,6 +1,8 @@
 // What follows on a pass over the relay, and what nobody waits for: the media that go up and come home, a look at who else
 // belongs to the family, and what the one computer does that speaks for it.
 
+import type { Roster } from '../../shared/bridge/relay-mailbox';
+import type { Result } from '../../shared/result';
 import { attempt } from '../core/basics';
 import { breathe } from '../core/breath';
 import { call } from '../core/hooks';
@@ -47,13 +49,8 @@ async function refreshEdited(moments: ReadonlySet<string>, mayPublish: boolean):
 
 async function lookAround(): Promise<void> {
   const roster = await kinhaven.relay.devices();
-  if (roster.ok) {
-    const isOwed = !!roster.roster[roster.self]?.seedDue || phonesLostUntil(roster) > 0;
-    _sync.mayLack = isOwed || (keepsArchive() && !isHelped(roster));
-    await updatePhoneSeen(roster);
-  }
   try {
-    const isSpeaking = await becomesAuthor(roster);
+    const isSpeaking = await becomesAuthor(roster).finally(() => tellOfDevices(roster));
     if (!isSpeaking) leaveToOthers();
     if (!isNewsUnsaved) await askForCopy(roster);
     // The next pass takes in what the phones have, and only then are they told anew. While the disk refuses that, no pass is asked
@@ -65,6 +62,16 @@ async function lookAround(): Promise<void> {
     return _snapPushFailed((error as Error).message);
   }
   if (roster.ok) await seedSometimes(roster);
+}
+
+/** To call once it is known whether this computer speaks for the family: only that one can tell what the phones sent in vain. */
+async function tellOfDevices(roster: Result<Roster>): Promise<void> {
+  if (!roster.ok) return;
+  _sync.lostUntil = phonesLostUntil(roster);
+  const isOwed = !!roster.roster[roster.self]?.seedDue || _sync.lostUntil > 0;
+  _sync.mayLack = isOwed || (keepsArchive() && !isHelped(roster));
+  call('tellOfLost');
+  await updatePhoneSeen(roster);
 }
 
 function begin(what: string, run: () => unknown): void {

@@ -6,6 +6,7 @@ import { isDeleted } from '../../../shared/leaving';
 import { bytesInSlices, inSlices } from '../../core/breath';
 import { call, provide } from '../../core/hooks';
 import { saveEvents, saveLetttersCards, state } from '../../core/state';
+import { _sync } from '../../core/sync-state';
 import { refresh } from '../../core/views';
 import { fileMomentToFolder } from '../../folders/filing';
 import {
@@ -23,6 +24,7 @@ import { forgetMedia } from '../effects/deletions';
 import { _attachDrained, type Files } from './drain-marriage';
 import { planDrain } from './drain-request';
 import { awaited, hasAskedForAll, isEverythingHere, noteAsked, stillToCome } from './everything-here';
+import { showUnnamed } from './unnamed';
 
 const COOLDOWN = 60_000;
 const SOON = 1_500;
@@ -86,7 +88,10 @@ async function pass(): Promise<void> {
   const isMore = remaining > 0 || stopped;
   const married = await marry(taken, files, isMore);
 
-  if (!isMore) noteAsked(waiting, answer.failed);
+  if (!isMore) {
+    noteAsked(waiting, answer.failed);
+    if (_sync.lostUntil) await showUnnamed(_sync.lostUntil);
+  }
   _drainAt = isMore ? 0 : Date.now();
   _bgWork.drainRemaining = Math.max(0, remaining);
   noteReceived(married);

@@ -34,7 +34,9 @@ export async function showUnnamed(before: Milliseconds): Promise<void> {
   // Should a phone tell of one all the same, that fills it up.
   for (const id of found.keys()) put((state.config._fromPhones ??= {}), id, true);
   toSave('config');
-  const moments = [...found].map(([id, { file, at }]) => ({
+  // Asked twice at a time, they came meanwhile.
+  const missing = [...found].filter(([id]) => !momentById(id));
+  const moments = missing.map(([id, { file, at }]) => ({
     id,
     ...(isClip(file) ? { type: 'video', video: file } : { type: 'photo', photo: file }),
     text: '',
