@@ -112,7 +112,7 @@ const IS_CANCELLED = anyOf(
 const ELSE = `\\b(?:new|now|will|but|so|we|(?:is|are)(?= on))\\b|, (?!(?:and |or )?(?:on )?${WEEKDAY})`;
 /** But `if you have to cancel your appointment on` Monday, you still have it. */
 const CANCELS = anyOf(
-  `\\b(?:cancell(?:ed|ing)|(?:(?<!\\byou )ha(?:ve|s|d) to|please) cancel|call(?:ed|ing) off)\\b(?:(?!${ELSE})[^.!?;:\\n])*$`,
+  `\\b(?:cancell(?:ed|ing)|(?:(?<!\\byou )ha(?:ve|s|d) to|please) cancel|call(?:ed|ing) off)\\b:?(?:(?!${ELSE})[^.!?;:\\n])*$`,
   "(?<!\\byou )\\b(?:won['’]t|can['’]?t|cannot|will not) (?:be )?\\w+ (?:(?:it|place|ahead) )?(?:(?:on|this|next) )*$",
   `\\b(?:no ${SESSION}|${SESSION} (?:is|are) off)\\b(?:(?!${ELSE})[^.!?;\\d\\n])*$`,
 );

@@ -5,6 +5,7 @@ import { daysInMonth } from '../recur';
 import {
   before,
   EXPLICIT,
+  INSTEAD,
   MOVED,
   nextWeekday,
   referenceOf,
@@ -105,7 +106,8 @@ function pluralPhrases(text: string): RecurrencePhrase[] {
   const phrases: RecurrencePhrase[] = [];
   for (const { 0: word, 1: weekday, index: start } of text.matchAll(PLURAL)) {
     const end = start + word.length;
-    if (MOVED.test(before(text, start, 60))) continue;
+    const lead = before(text, start, 60);
+    if (MOVED.test(lead) || INSTEAD.test(lead)) continue;
     if (LOOKS_BACK.test(before(text, start, 16)) || /^\s*ago\b/i.test(text.slice(end, end + 8))) continue;
     const byWeekday = [getWeekdayIndex(weekday!)];
     const isPlural = !/\bevery\s$/i.test(before(text, start, 6));

@@ -43,8 +43,7 @@ const EVENING_RE =
 const EVENT =
   '(?:party|dinner|lunch|breakfast|meeting|event|drinks|bbq|barbecue|catch[-\\s]?up|drop[-\\s]?off|pick[-\\s]?up|starts?|begins?)';
 
-/** `By midnight on Sunday` and `the deadline is midnight on Sunday` are when that day ends. */
-const NOON = '(?:12\\s*)?(noon|midday|(?<!\\b(?:by|before|is|(?:closes?|ends?)(?:\\sat)?)\\s)midnight)';
+const NOON = '(?:12\\s*)?(noon|midday|midnight)';
 
 /** The forms of a time in the order of their priority. */
 const forms: readonly { pattern: RegExp; bare: boolean; read: Read }[] = [
@@ -87,9 +86,10 @@ const forms: readonly { pattern: RegExp; bare: boolean; read: Read }[] = [
     read: ([, hour, minute, half]) => ({ time: parseTimeToken(hour!, minute, half) }),
   },
   {
-    pattern: new RegExp(`\\b${NOON}\\b`, 'gi'),
+    // `Midnight on Sunday` is when that day ends, and with it what can be booked.
+    pattern: /\b(?:12\s*)?(?:noon|midday)\b/gi,
     bare: true,
-    read: ([, word]) => ({ time: middle(word!) }),
+    read: () => ({ time: '12:00' }),
   },
   {
     // `9p`, and slips of the finger such as `9:00an`. `3A` is a class, `2AN` the end of a postcode, and `2pk` two in a pack.

@@ -31,8 +31,14 @@ const LONGEST_LABEL = 30;
 
 const WEEK_OF = /\b(?:w\W?[cb]|week(?:\s\d{1,2})?(?:\s(?:commencing|beginning|starting|of|from))?)\W*$/i;
 const WEEK_HEADING = /^.{0,40}?\b(?:(?:this|(next))\s+week|week\s+ahead|coming\s+up)\b.{0,40}$/gim;
-/** Right below `Next week:` each line that names a weekday speaks of that week's: `Spelling test on Friday`. */
-const NEXT_WEEK = new RegExp(`^.{0,20}\\bnext\\s+week\\W*\\n(?:.{0,80}${WEEKDAY}.{0,80}(?:\\n|$))+`, 'gim');
+/**
+ * `Next week we have swimming on Tuesday and a test on Friday` speaks of that week's, and so does each line right below
+ * `Next week:` that names a weekday.
+ */
+const NEXT_WEEK = new RegExp(
+  `\\bnext\\s+week(?:[:\\s–-]*\\n(?:.{0,80}${WEEKDAY}.{0,80}(?:\\n|$))+|(?:(?!\\b(?:but|so|because)\\b)[^.!?;\\n])*)`,
+  'gim',
+);
 
 /**
  * Below `Week commencing 11 January` or `Next week:` a line that begins with `Tuesday` speaks of that week's, and below
@@ -72,9 +78,10 @@ export function inTheirWeeks(
     // Also the second one of `Thursday: Throwback Thursday`.
     const [first = ''] = /\w+/.exec(words.replace(/^\W*\w+:\s*(?=\w+$)/, '')) ?? [];
     const isListed = specificity === WEEKDAY_ONLY && getWeekdayIndex(first) === getWeekdayIndex(raw);
-    const isBelow =
+    const isNext =
       specificity === WEEKDAY_ONLY && nextWeeks.some((next) => next.index < index && index < next.end);
-    const week = isListed || isBelow ? weeks.find((heading) => heading.index < index) : undefined;
+    const listed = isListed ? weeks.find((heading) => heading.index < index) : undefined;
+    const week = isNext ? { from: nextMonday(day), to: nextMonday(day) + 6 } : listed;
     const inWeek = week ? nextWeekday(raw, week.from) : Infinity;
     const own = week && inWeek <= week.to ? { ...date, date: dayOfNumber(inWeek) } : date;
     return {

@@ -460,6 +460,12 @@ const invitations: [subject: string, text: string, dates: string[]][] = [
     ['02 10:20 New appointment'],
   ],
   ['Your vote', 'The deadline is midnight on Sunday 17 January.', ['17 The deadline']],
+  [
+    'Cancelled: Chess on Saturday 2 January',
+    'We are back next Monday at 4pm. / Next week it is swimming on Tuesday and the dentist on Friday at 5pm.',
+    ['04 16:00 We are back', '05 Next week it is swimming', '08 17:00 the dentist'],
+  ],
+  ['Homework club', 'We now meet on Mondays at 4pm instead of Thursdays.', ['04 16:00 We now meet']],
   ['Disco Friday 6pm', 'See you on Friday!', ['01 18:00 Disco']],
   ['Trip', 'We go on 21 January. / Payment due: 14 January / Departure: 8.45am', ['21 We go', '14 Payment']],
   ['Lanterns', 'We meet on Wed 13.1., 17:00.', []],
