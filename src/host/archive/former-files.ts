@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { setImmediate as breathe } from 'node:timers/promises';
 import type { FormerFiles, media } from '../../shared/bridge/media';
 import type { Handlers } from '../../shared/bridge/table';
-import { eachFile, FILES } from '../../shared/document/files';
+import { eachFile, FILES, filesIn } from '../../shared/document/files';
 import { asId, asText, asTime, isRecord, type Fields } from '../../shared/ops-reducer/foreign';
 import { wholeIn } from '../../shared/record-text';
 import { wellFormed } from '../../shared/well-formed';
@@ -97,8 +97,7 @@ function filesOf(moment: Fields): FormerFiles {
 
 /** All that it names, and nothing outside the archive of this family. */
 async function areHere(files: FormerFiles, dataDir: string): Promise<boolean> {
-  const paths: string[] = [];
-  eachFile(FILES.moment, files, (path) => void paths.push(path));
+  const paths = filesIn(FILES.moment, files);
   for (const path of paths) {
     if (!isFamilysFile(dataDir, path) || !isInside(join(dataDir, 'archive'), path)) return false;
     const found = await stat(path).catch(() => null);

@@ -6,7 +6,7 @@ import { mkdir } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import type { BackupResult, ReadableMode } from '../../shared/bridge/backup';
 import { fmtBytes } from '../../shared/bytes';
-import { eachFile, FILES } from '../../shared/document/files';
+import { FILES, filesIn } from '../../shared/document/files';
 import { asText, isRecord } from '../../shared/ops-reducer/foreign';
 import { keptForIssues, photosOfDeleted } from '../archive/kept-for-issues';
 import { embeddedTakenMs } from '../archive/taken-date';
@@ -240,10 +240,7 @@ function planOf(dataDir: string, rows: readonly FileRow[], config: unknown): Pro
 
 /** Scans of health records that a phone deleted or made private. */
 function leftByRecords(config: unknown): string[] {
-  const scans: string[] = [];
-  const places = { _filesLeft: FILES.stored.config._filesLeft };
-  eachFile(places, config, (path) => void scans.push(relKey(path)));
-  return scans;
+  return filesIn({ _filesLeft: FILES.stored.config._filesLeft }, config).map(relKey);
 }
 
 function pageOf({ entries, notes, stats }: Plan, { readable }: Tree, config: unknown, run: Run): string {

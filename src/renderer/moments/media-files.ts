@@ -1,7 +1,7 @@
 // The files that go with a deleted moment or letter. They are collected while it is still here, since nothing else leads from
 // its id to them, and let go (`core/records/loose-files`) once the deletion is on disk.
 
-import { eachFile, FILES } from '../../shared/document/files';
+import { FILES, filesIn } from '../../shared/document/files';
 import { mediaKey } from '../../shared/media-objects';
 import { state } from '../core/state';
 import { _drainLedger, _saveDrainLedger } from './drain-ledger';
@@ -9,10 +9,9 @@ import { momentById } from './store';
 
 /** What it shows and what came home from a phone for it, its previews too; all that is left when it is gone. */
 export function filesOf(id: string): string[] {
-  const files = new Set<string>();
   const letters = state.lettersCards?.items ?? {};
   const record = Object.hasOwn(letters, id) ? letters[id] : momentById(id);
-  eachFile(FILES.moment, record, (path) => void files.add(path));
+  const files = new Set(filesIn(FILES.moment, record));
   const ledger = _drainLedger();
   for (const row of rowsOf(id)) if (ledger[row]) files.add(ledger[row]);
   return [...files];

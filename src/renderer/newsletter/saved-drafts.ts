@@ -3,7 +3,7 @@
 
 import { MONTHS } from '../../shared/days';
 import type { Newsletter, NewsletterItem } from '../../shared/document';
-import { eachFile, FILES } from '../../shared/document/files';
+import { FILES, filesIn } from '../../shared/document/files';
 import { wellFormedMap } from '../../shared/well-formed';
 import { toast } from '../core/basics';
 import { fewAtOnce } from '../core/few-at-once';
@@ -168,7 +168,5 @@ export function filesOfDrafts(): string[] {
 }
 
 function filesOf(all: typeof drafts): string[] {
-  const files: string[] = [];
-  eachFile(FILES.stored.newsletters, all, (path) => void files.push(path));
-  return files;
+  return filesIn(FILES.stored.newsletters, all);
 }

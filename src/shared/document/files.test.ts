@@ -1,12 +1,6 @@
 import { expect, test } from 'vitest';
 import { lengthOfPicture } from './carried';
-import { eachFile, FILES, heldIn, pathIn } from './files';
-
-function named(places: Parameters<typeof eachFile>[0], value: unknown): string[] {
-  const paths: string[] = [];
-  eachFile(places, value, (path) => void paths.push(path));
-  return paths;
-}
+import { eachFile, FILES, filesIn, heldIn, pathIn } from './files';
 
 test.each([
   ['/home/ana/a.jpg', '/home/ana/a.jpg'],
@@ -31,17 +25,17 @@ test('every kind of record tells its files, whatever else stands there', () => {
     text: '/t',
     attachment: { path: '/a' },
   };
-  expect(named(FILES.stored.events, [null, 7, moment, { attachment: null, photo: 1 }])).toEqual(
+  expect(filesIn(FILES.stored.events, [null, 7, moment, { attachment: null, photo: 1 }])).toEqual(
     '/p /v /s /o /a'.split(' '),
   );
-  expect(named(FILES.stored.config, { recentlyDeleted: { m: { ev: { photo } } } })).toEqual([photo]);
-  expect(named(FILES.stored.inbox, [{ attachments: [{ path: '/a' }, { id: '1' }] }])).toEqual(['/a']);
+  expect(filesIn(FILES.stored.config, { recentlyDeleted: { m: { ev: { photo } } } })).toEqual([photo]);
+  expect(filesIn(FILES.stored.inbox, [{ attachments: [{ path: '/a' }, { id: '1' }] }])).toEqual(['/a']);
   expect(
-    named(FILES.stored.lettersCards, { items: { a: { photo } }, letters: { b: { items: [{ photo }] } } }),
+    filesIn(FILES.stored.lettersCards, { items: { a: { photo } }, letters: { b: { items: [{ photo }] } } }),
   ).toEqual([photo, photo]);
-  expect(named(FILES.op, { kind: 'list-op', op: 'item', item: { photo } })).toEqual([photo]);
+  expect(filesIn(FILES.op, { kind: 'list-op', op: 'item', item: { photo } })).toEqual([photo]);
   for (const damaged of [null, 'text', [[photo]], { photo: { photo } }])
-    expect(named(FILES.stored.lists, damaged)).toEqual([]);
+    expect(filesIn(FILES.stored.lists, damaged)).toEqual([]);
 });
 
 test('an answer takes the place of the path, and only there', () => {
@@ -58,9 +52,9 @@ test('a picture that stands in its record is found where it could name a file, a
   const page = file.replace('.jpg', '.page');
   const lists = { recipes: { items: [{ photo }, { photo: file }, { photo: 1 }] } };
   expect(heldIn(FILES.stored.lists, lists).map(({ picture }) => picture)).toEqual([photo]);
-  expect(named(FILES.stored.lists, lists)).toEqual([file]);
+  expect(filesIn(FILES.stored.lists, lists)).toEqual([file]);
   const issues = [{ html: '<p>June</p>' }, { html: page, items: [{ files: ['/a.jpg'] }] }];
   expect(heldIn(FILES.stored.newsletters, issues).map(({ picture }) => picture)).toEqual(['<p>June</p>']);
-  expect(named(FILES.stored.newsletters, issues)).toEqual(['/a.jpg', page]);
+  expect(filesIn(FILES.stored.newsletters, issues)).toEqual(['/a.jpg', page]);
   expect([photo, file].map(lengthOfPicture)).toEqual([4000, 4000]);
 });

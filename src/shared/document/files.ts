@@ -68,6 +68,13 @@ export function eachFile(places: Places, value: unknown, found: Found): void {
   visit(places, { value }, 'value', found, { file: pathIn, page: pageIn });
 }
 
+/** Their paths alone. */
+export function filesIn(places: Places, value: unknown): string[] {
+  const paths: string[] = [];
+  eachFile(places, value, (path) => void paths.push(path));
+  return paths;
+}
+
 /** A picture that a record holds itself, as a data URL, or the markup of a page, where it could name a file. */
 export interface Held {
   holder: Fields;

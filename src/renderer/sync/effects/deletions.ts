@@ -1,6 +1,6 @@
 // The files of what another device deleted or gave another picture. They go once that is on disk.
 
-import { eachFile, FILES } from '../../../shared/document/files';
+import { FILES, filesIn } from '../../../shared/document/files';
 import { asId, isRecord, type Fields } from '../../../shared/ops-reducer/foreign';
 import { letGo } from '../../core/records/loose-files';
 import { state } from '../../core/state';
@@ -58,16 +58,16 @@ function isOfRecord({ kind, type }: Fields): boolean {
 
 function filesNow(op: Fields, id: string): string[] {
   if (id) return isHere(id) ? filesOf(id) : [];
-  const files: string[] = [];
-  const add = (path: string): void => void files.push(path);
   // A phone that writes an issue anew knows of no files here.
   if (op.kind === 'newsletter-op' && op.op === 'delete')
-    for (const issue of state.newsletters)
-      if (issue.id === op.id) eachFile(FILES.stored.newsletters, [issue], add);
+    return filesIn(
+      FILES.stored.newsletters,
+      state.newsletters.filter((issue) => issue.id === op.id),
+    );
   // A note that the other parent made private leaves this computer as if it was deleted, and may be shared again.
   if (op.kind === 'list-op' && op.domain !== 'notes')
-    for (const record of [heldInList(op), ...itemsOnList(op)]) eachFile(FILES.moment, record, add);
-  return files;
+    return [heldInList(op), ...itemsOnList(op)].flatMap((record) => filesIn(FILES.moment, record));
+  return [];
 }
 
 function isHere(id: string): boolean {

@@ -3,7 +3,7 @@
 // may lie on this computer alone.
 
 import type { FilesLeft, Moment } from '../../../shared/document';
-import { eachFile, FILES } from '../../../shared/document/files';
+import { FILES, filesIn } from '../../../shared/document/files';
 import { asTime, put } from '../../../shared/ops-reducer/foreign';
 import { letGo } from '../../core/records/loose-files';
 import { saveConfig, state } from '../../core/state';
@@ -50,7 +50,7 @@ function takeUp(record: Moment, left: FilesLeft): void {
 }
 
 export function filesLeft(id: string): string[] {
-  return filesIn(leftBy(id));
+  return filesIn(FILES.moment, leftBy(id));
 }
 
 /** Somebody has deleted the record for good: the answer needn't stay any longer. */
@@ -80,7 +80,7 @@ export async function forgetFilesLeft(): Promise<void> {
     }
     const isOld = !!now && now - (left.since ?? now) > SCANS_KEPT;
     if (!isTaken && !isOld) continue;
-    free.push(...filesIn(left));
+    free.push(...filesIn(FILES.moment, left));
     if (isDocument && !isTaken) put(state.config._filesLeft!, id, { attachment });
     else delete state.config._filesLeft![id];
   }
@@ -94,10 +94,4 @@ function leftBy(id: string): FilesLeft | undefined {
 
 function partsOf(record: Partial<Moment>, names: readonly (keyof Moment)[]): Partial<Moment> {
   return Object.fromEntries(names.flatMap((name) => (record[name] ? [[name, record[name]]] : [])));
-}
-
-function filesIn(record: Partial<Moment> | undefined): string[] {
-  const files: string[] = [];
-  eachFile(FILES.moment, record, (path) => void files.push(path));
-  return files;
 }

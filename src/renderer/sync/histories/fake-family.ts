@@ -5,7 +5,7 @@ import { vi } from 'vitest';
 import { randomFrom } from '../../../../tools/sample-photos';
 import { _pushKey } from '../../../shared/push-key';
 import type { CalendarEvent, CalendarStore, Role } from '../../../shared/document';
-import { eachFile, FILES } from '../../../shared/document/files';
+import { eachFile, FILES, filesIn } from '../../../shared/document/files';
 import { BUILT_IN_PLACES } from '../../../shared/leaving';
 import { applyOp } from '../../../shared/ops-reducer';
 import type { Answers } from '../../core/fake-bridge';
@@ -138,11 +138,6 @@ export async function openPage(role: Role, skew: number, more: Answers = {}) {
   /** What the moments had here, but for those that somebody deleted. */
   let had: { [momentId: string]: string[] } = {};
   const heldMoment = (id: string) => state.events.find((moment) => moment.id === id);
-  const filesIn = (record: unknown): string[] => {
-    const found: string[] = [];
-    eachFile(FILES.moment, record, (path) => void found.push(path));
-    return found;
-  };
 
   return {
     role,
@@ -170,7 +165,7 @@ export async function openPage(role: Role, skew: number, more: Answers = {}) {
     /** Of the moments that are here. */
     lostFiles(): string[] {
       return state.events.flatMap((moment) => {
-        const here = filesIn(moment).filter((path) => files.has(path));
+        const here = filesIn(FILES.moment, moment).filter((path) => files.has(path));
         return (had[moment.id] ?? []).filter((path) => !here.includes(path));
       });
     },

@@ -2,7 +2,7 @@
 // What others have of them is often smaller.
 
 import type { Moment } from '../../../shared/document';
-import { eachFile, FILES } from '../../../shared/document/files';
+import { FILES, filesIn } from '../../../shared/document/files';
 import { asId, asTime, type Fields } from '../../../shared/ops-reducer/foreign';
 import { letGo } from '../../core/records/loose-files';
 import { toSave } from '../../core/records/to-save';
@@ -22,11 +22,11 @@ export async function takeUpFormerFiles(ids: string[]): Promise<void> {
     // Another device has edited the picture since, or taken it out.
     if (!moment || asTime(moment.photoEditedAt) !== former.photoEditedAt || isTakenOut(moment, former))
       continue;
-    const came = filesOf(moment);
+    const came = filesIn(FILES.moment, moment);
     const { photoEdited, photoEditedAt: _same, ...files } = former;
     Object.assign(moment, files, photoEdited && { photoEdited });
     if (files.video) delete moment._videoPending;
-    const kept = new Set(filesOf(moment));
+    const kept = new Set(filesIn(FILES.moment, moment));
     const copies = came.filter((path) => !kept.has(path));
     if (copies.length) void letGo(copies);
     toSave('events');
@@ -36,10 +36,4 @@ export async function takeUpFormerFiles(ids: string[]): Promise<void> {
 /** Only a health record can lose its picture and stay; null is one that was too large to come along. */
 function isTakenOut({ type, photo }: Moment, former: Pick<Moment, 'photo'>): boolean {
   return type === 'health-record' && !!former.photo && !photo && photo !== null;
-}
-
-function filesOf(moment: Moment): string[] {
-  const files: string[] = [];
-  eachFile(FILES.moment, moment, (path) => void files.push(path));
-  return files;
 }
