@@ -55,9 +55,9 @@ interface Surroundings {
   /** The lines and the sentences that hold an explicit date. */
   explicitLines: ReadonlySet<number>;
   explicitSegments: ReadonlySet<number>;
-  /** The days that the subject names, and those of the lines below it. */
+  /** The days that the subject names, and the weekdays of the lines below it. */
   daysOfSubject: ReadonlySet<number>;
-  daysBelow: ReadonlySet<number>;
+  weekdaysBelow: ReadonlySet<number>;
   weekly: ReadonlySet<Mention>;
   opening: ReadonlySet<Mention>;
   isOfHours: (segment: number) => boolean;
@@ -71,7 +71,7 @@ function surroundingsOf(layout: Layout, mentions: readonly Mention[], reference:
     explicitLines: new Set(explicit.map(({ line }) => line)),
     explicitSegments: new Set(explicit.map(({ segment }) => segment)),
     daysOfSubject: new Set(mentions.filter(({ line }) => line === 0).map(({ day }) => day)),
-    daysBelow: new Set(mentions.filter(({ line }) => line > 0).map(({ day }) => day)),
+    weekdaysBelow: new Set(mentions.filter(({ line }) => line > 0).map(({ day }) => weekdayOf(day))),
     weekly: weeklyDays(layout, mentions),
     opening: openingDays(layout, mentions),
     isOfHours: saysHours(layout),
@@ -114,7 +114,7 @@ const ELSE = `\\b(?:new|now|will|but|so|we|(?:is|are)(?= on))\\b|, (?!(?:and |or
 const CANCELS = anyOf(
   `\\b(?:cancell(?:ed|ing)|(?:(?<!\\byou )ha(?:ve|s|d) to|please) cancel|call(?:ed|ing) off)\\b:?(?:(?!${ELSE})[^.!?;:\\n])*$`,
   "(?<!\\byou )\\b(?:won['’]t|can['’]?t|cannot|will not) (?:be )?\\w+ (?:(?:it|place|ahead) )?(?:(?:on|this|next) )*$",
-  `\\b(?:no ${SESSION}|${SESSION} (?:is|are) off)\\b(?:(?!${ELSE})[^.!?;\\d\\n])*$`,
+  `\\b(?:no ${SESSION}(?:e?s)?|${SESSION} (?:is|are) off)\\b(?:(?!${ELSE})[^.!?;\\d\\n])*$`,
 );
 
 const WAS =
@@ -317,13 +317,16 @@ export const VAGUE: readonly Reason[] = [
     name: 'a subject that the mail explains',
     example: '[Sunday] lunch\nCome on 10 January!',
     upTo: TODAY,
-    holds: ({ date, line, day, tail }, { clear, daysBelow }) => {
+    holds: ({ date, line, day, tail }, { clear, weekdaysBelow }) => {
       if (line > 0) return false;
+      const hasHour = HAS_HOUR.test(tail);
       const below = clear.filter((other) => other.line > 0);
-      const isOnDay = !HAS_HOUR.test(tail) && daysBelow.has(day);
-      if (date.specificity === WEEKDAY_ONLY) return isOnDay || below.length > 0;
+      if (date.specificity === WEEKDAY_ONLY)
+        return hasHour
+          ? below.some((other) => weekdayOf(other.day) === weekdayOf(day))
+          : weekdaysBelow.has(weekdayOf(day));
       // `Your check-up is tomorrow` above its day and hour.
-      return isOnDay && below.length <= FEW && below.some((other) => other.day === day);
+      return !hasHour && below.length <= FEW && below.some((other) => other.day === day);
     },
   },
   {

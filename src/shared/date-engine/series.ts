@@ -7,6 +7,7 @@ import {
   EXPLICIT,
   INSTEAD,
   MOVED,
+  nextMonday,
   nextWeekday,
   referenceOf,
   SERIES,
@@ -144,10 +145,19 @@ function readMonth(phrase: RecurrencePhrase, tail: string, reference: Reference)
 /** `Football on Tuesdays 6-7`. But `She reads on Mondays` names no hour, and is no event. */
 const HOURS_BEHIND = /^[^\w.\n]*(?:(?:at|from)\s)?\d/;
 
+const SESSION = '(?:class|lesson|session|training|rehearsal)';
 /** Words in front of a date that make it the end or the start of a series. */
-const UNTIL_RE = /\b(?:until|through|thru|till|up\s+to|ending(?:\s+(?:on|by))?)$/i;
-const START_RE =
-  /\b(?:start(?:\s+date)?|starts|starting|commences|commencing|begins?|beginning|from)(?:\s+on|\s*:)?$/i;
+const UNTIL_RE = new RegExp(
+  `\\b(?:until|through|thru|till|up\\s+to|ending(?:\\s+(?:on|by))?|last\\s+${SESSION}\\b[^.!?]*)$`,
+  'i',
+);
+const START_RE = new RegExp(
+  `\\b(?:start(?:\\s+date)?|starts|starting|commences|commencing|begins?|beginning|from|first\\s+${SESSION}(?:\\s+is)?)(?:\\s+on|\\s*:)?$`,
+  'i',
+);
+const FROM_NEXT_WEEK = /\b(?:from|starts?|starting|begins?|beginning)\s+next\s+week\b/i;
+/** So many sentences behind a series a letter names its last day, and those that are left out. */
+const REACH = 5;
 
 /**
  * `The first lesson is on 1 March. Then we meet` every Monday. But `Choir is` every Monday, whatever the line above speaks of.
@@ -163,6 +173,8 @@ interface Neighbour {
   segment: number;
   /** Where the word stands that makes it an end, or -1. */
   untilStart: number;
+  /** `Last lesson:` */
+  isLast: boolean;
   isStart: boolean;
   consumed: boolean;
 }
@@ -192,17 +204,19 @@ export function resolvePhrases(
   const clocks = times.map((token) => ({ token, segment: layout.segmentAt(token.start) }));
   const phraseStarts = phrases.map(({ start }) => start).toSorted((a, b) => a - b);
   // `Each Monday until April. There is no lesson on 29 March.`
-  const leftOut = new Set(
-    notHeld.flatMap(({ date, index }) =>
-      [-1, 0, 1].map((step) => `${date} ${layout.segmentAt(index) + step}`),
-    ),
-  );
+  const notHeldIn = groupBy(notHeld, ({ index }) => layout.segmentAt(index));
   const series: DateCandidate[] = [];
 
   for (const phrase of phrases) {
     const segment = layout.segmentAt(phrase.start);
     const isNearby = (each: Neighbour) => !each.consumed && Math.abs(each.segment - segment) <= 1;
-    const until = endings.find(isNearby);
+    const isLastOf = (each: Neighbour) =>
+      each.isLast &&
+      !each.consumed &&
+      phrase.byWeekday.includes(each.weekday) &&
+      each.segment > segment &&
+      each.segment <= segment + REACH;
+    const until = endings.find(isNearby) ?? endings.find(isLastOf);
     const isContinued = CONTINUES.test(layout.text.slice(layout.segments[segment]?.start, phrase.start));
     const mayStart = (each: Neighbour) =>
       each.segment === segment ||
@@ -210,12 +224,20 @@ export function resolvePhrases(
       (each.segment < segment ? isContinued : phrase.recEvery > 1);
     const anchor = anchorOf(phrase, onWeekday, (each) => each !== until && isNearby(each) && mayStart(each));
     const start = anchor ?? starts.get(segment);
-    const from = Math.max(start?.day ?? 0, reference.day);
+    const { start: sentence = 0, end: sentenceEnd = 0 } = layout.segments[segment] ?? {};
+    const later = FROM_NEXT_WEEK.exec(layout.text.slice(sentence, sentenceEnd));
+    const from = Math.max(start?.day ?? 0, later ? nextMonday(reference.day) : reference.day);
     const base = anchor?.day ?? Math.min(...phrase.byWeekday.map((day) => nextWeekday(day, from)));
     // `from 17 February until 24 March` is the whole of it, and no event.
     const span = start?.isStart && start.date.dateEnd ? start : undefined;
     const last = until?.date.date ?? span?.date.dateEnd ?? phrase.untilISO;
-    const days = seriesDates(phrase, base, last).filter((day) => !leftOut.has(`${day} ${segment}`));
+    const leftOut = Array.from(
+      { length: REACH + 2 },
+      (_, step) => notHeldIn.get(segment - 1 + step) ?? [],
+    ).flat();
+    const days = seriesDates(phrase, base, last).filter(
+      (day) => !leftOut.some(({ date, dateEnd = date }) => date <= day && day <= dateEnd),
+    );
     // A letter that lists the days of a series has said it all.
     const listed = days
       .slice(0, 8)
@@ -240,6 +262,10 @@ export function resolvePhrases(
     if (anchor) cutSpans.push({ start: phrase.start, end: phrase.end });
     else if (start) cutSpans.push({ start: start.date.index, end: start.date.end });
     if (until) cutSpans.push({ start: until.untilStart, end: until.date.end });
+    if (later) {
+      const laterStart = sentence + later.index;
+      cutSpans.push({ start: laterStart, end: laterStart + later[0].length });
+    }
     if (clock) cutSpans.push({ start: clock.start, end: clock.end });
 
     const isBounded = phrase.count !== null || last !== undefined;
@@ -280,6 +306,7 @@ function neighbourOf({ text, lineAt, segmentAt }: Layout, date: DateCandidate): 
     weekday: weekdayOf(day),
     segment: segmentAt(date.index),
     untilStart: until ? lineStart + line.length - until[0].length : -1,
+    isLast: /^last/i.test(until?.[0] ?? ''),
     isStart: START_RE.test(words),
     consumed: false,
   };

@@ -234,7 +234,7 @@ function asksForReply(before: string): boolean {
 const PREAMBLE =
   /^(?:(?:updated\s+)?invitation:|and|(?:please\s+)?don['’]t\s+forget(?:\s+(?:that\s+)?it['’]s)?|(?:.{0,60}\b)?(?:come|join\s+(?:us|me)|invited?(?:\s+you)?)\s+(?:to|for)|on|is|are|that\s+(?:it\s+)?(?:is|are)(?:\s+(?:an?|the))?)\s+/i;
 const NO_TITLE =
-  /^(?:\(|[$£€]\d|(?:it\s+(?:is|was)|ha(?:s|ve)\s+been|will\s+be)\b|(?:will|both|all|now(?:\s+it['’]s)?)$|\w+\s+o['’]clock\b|(?:the\s+)?(?:next|new|following)\s+(?:one|meeting|date|time)\b[:\s\d.]*$|(?:call|show|performance|kick[-\s]?off|works|fine)(?:\s+time)?!?$|(?:is|are|on|and)\s*,|(?:my|our|his|her|their|at|till?|until|from|to|by|in)\s|(?:please\s+)?(?:join\s+(?:us|me)|come(?:\s+(?:along|over|round|around))*)$)/i;
+  /^(?:\(|[$£€]\d|(?:it\s+(?:is|was)|ha(?:s|ve)\s+been|will\s+be)\b|(?:will|both|all|now(?:\s+it['’]s)?)$|\w+\s+o['’]clock\b|(?:the\s+)?(?:next|new|following)\s+(?:one|meeting|date|time)\b[:\s\d.]*$|(?:the\s+)?first\s+(?:lesson|class|session)$|(?:call|show|performance|kick[-\s]?off|works|fine)(?:\s+time)?!?$|(?:is|are|on|and)\s*,|(?:my|our|his|her|their|at|till?|until|from|to|by|in)\s|(?:please\s+)?(?:join\s+(?:us|me)|come(?:\s+(?:along|over|round|around))*)$)/i;
 
 /** Of `12-3 Annual BBQ`, but not of `5-11 year olds`. */
 const LEADING_HOURS = /^[\s,]*(?:\d{1,2}(?:[:.]\d\d)?\s?[-–]\s?\d{1,2}(?:[:.]\d\d)?\s(?!ye?a?r))?/i;

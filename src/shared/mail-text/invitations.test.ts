@@ -465,6 +465,16 @@ const invitations: [subject: string, text: string, dates: string[]][] = [
     'We are back next Monday at 4pm. / Next week it is swimming on Tuesday and the dentist on Friday at 5pm.',
     ['04 16:00 We are back', '05 Next week it is swimming', '08 17:00 the dentist'],
   ],
+  [
+    'Swimming lessons',
+    'Wednesdays, 4pm / First lesson: Wednesday 6 January / No lesson: Wednesday 13 January / Last lesson with games: Wednesday 20 January',
+    ['06 16:00 Swimming lessons', '20 16:00 Swimming lessons'],
+  ],
+  [
+    'Football Saturday 10am',
+    'We train every Friday at 4pm from next week. / The party is on Sunday 17 January.',
+    ['02 10:00 Football', '08 16:00 We train', '17 The party'],
+  ],
   ['Homework club', 'We now meet on Mondays at 4pm instead of Thursdays.', ['04 16:00 We now meet']],
   ['Disco Friday 6pm', 'See you on Friday!', ['01 18:00 Disco']],
   ['Trip', 'We go on 21 January. / Payment due: 14 January / Departure: 8.45am', ['21 We go', '14 Payment']],
