@@ -36,6 +36,8 @@ export interface DesktopOptions {
 
 /** The version of the browser that the page is built for. In an older one parts of it stay empty, without a word. */
 const OLDEST = 120;
+/** A window that takes longer to open is spoken of. */
+const LONG = 60_000;
 /** A page that shows a question has no turn until it is answered. */
 const TURN = 2000;
 
@@ -59,6 +61,7 @@ export function createDesktop({
   /** Whether a window that somebody closes goes. Where it asks first, its question is in sight. */
   let closeDecided: Promise<unknown> = Promise.resolve();
   let isOpening = false;
+  let isLate = false;
 
   const installed = () => {
     const program = findBrowser(platform, env);
@@ -96,6 +99,15 @@ export function createDesktop({
         // Its bus or the program that shows notices is missing.
       }
     await services.showNotice(notice);
+  }
+
+  /** A browser that is only slow may still open: whoever ended it would never see the window. */
+  function tellLate(): void {
+    isLate = true;
+    void dialogs.alert(
+      'Kinhaven’s window hasn’t opened yet',
+      'The browser that shows it doesn’t answer. On a busy computer it may still open. If it doesn’t, restart the computer and open Kinhaven again.',
+    );
   }
 
   async function openWindow(options: MainWindowOptions): Promise<MainWindow> {
@@ -169,7 +181,11 @@ export function createDesktop({
           };
           if (!(await stays())) return false;
           onSecond(argv);
-          if (!isOpening) activated();
+          if (isOpening) {
+            if (isLate) tellLate();
+            return true;
+          }
+          activated();
           // A page that was too busy to say so may be closing all the same.
           await turn;
           return stays();
@@ -179,6 +195,7 @@ export function createDesktop({
 
     async openMainWindow(options) {
       isOpening = true;
+      const late = setTimeout(tellLate, LONG);
       try {
         return await openWindow(options);
       } catch (error) {
@@ -187,7 +204,8 @@ export function createDesktop({
         if (isQuitting()) return await new Promise<never>(() => undefined);
         throw error;
       } finally {
-        isOpening = false;
+        clearTimeout(late);
+        isOpening = isLate = false;
       }
     },
 

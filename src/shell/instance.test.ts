@@ -9,6 +9,9 @@ import { claimSingleInstance } from './instance';
 
 afterEach(() => void vi.unstubAllEnvs());
 
+/** What stands where another copy runs: it listens, and answers nobody. */
+const listen = 'require("node:net").createServer().listen("instance.sock", () => console.log("up"))';
+
 test.skipIf(process.platform === 'win32').each([
   ['of the usual kind', ''],
   ['whose path is longer than the address of a socket may be', 'x'.repeat(120)],
@@ -20,7 +23,6 @@ test.skipIf(process.platform === 'win32').each([
     vi.stubEnv('TMPDIR', home);
     const dir = join(home, `family${name}`);
     mkdirSync(dir, { mode: 0o755 });
-    const listen = 'require("node:net").createServer().listen("instance.sock", () => console.log("up"))';
     const killed = spawn(process.execPath, ['-e', listen], { cwd: dir });
     await once(killed.stdout, 'data');
     killed.kill('SIGKILL');
@@ -59,5 +61,23 @@ test.skipIf(process.platform === 'win32')(
     later.write('["later"]\n');
     expect(String(await once(later, 'data'))).toBe('ending');
     later.destroy();
+  },
+);
+
+test.skipIf(process.platform === 'win32')(
+  'a launch that meets a copy which hangs says so after a minute, and never runs beside it',
+  async () => {
+    const dir = mkdtempSync(join(tmpdir(), 'kh-hangs-'));
+    onTestFinished(() => rmSync(dir, { recursive: true, force: true }));
+    const hanging = spawn(process.execPath, ['-e', listen], { cwd: dir });
+    onTestFinished(() => void hanging.kill());
+    await once(hanging.stdout, 'data');
+    vi.useFakeTimers({ toFake: ['setTimeout'] });
+    onTestFinished(() => void vi.useRealTimers());
+    const claim = expect(claimSingleInstance(dir, ['next'], () => true)).rejects.toThrow('doesn’t answer');
+    await expect.poll(() => vi.getTimerCount()).toBe(1);
+    vi.advanceTimersByTime(60_000);
+    await claim;
+    expect(existsSync(join(dir, 'instance.sock'))).toBe(true);
   },
 );

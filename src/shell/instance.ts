@@ -15,11 +15,16 @@ const SOCKET = 'instance.sock';
 const ENDING = 'ending';
 /** A copy may have to wait for the one before it, then to clear its socket away, and others may come in between. */
 const TRIES = 5;
+/** A copy that says nothing for this long hangs. */
+const PATIENCE = 60_000;
 
 /** Takes the command line of a later launch; false when this copy is ending. */
 export type Take = (argv: string[]) => boolean | Promise<boolean>;
 
-/** True when this process is the one copy; `onSecond` then gets the command line of each later launch. */
+/**
+ * True when this process is the one copy; `onSecond` then gets the command line of each later launch. Throws when the one
+ * copy hangs: a second beside it would write into the same folder.
+ */
 export async function claimSingleInstance(
   userDataDir: string,
   argv: string[],
@@ -87,17 +92,28 @@ function listen(address: string, onSecond: Take): Promise<Server | null> {
   });
 }
 
-/** False when no copy is there, or none any more. */
+/** False when no copy is there, or none any more. Throws when it doesn't answer. */
 function handOver(address: string, argv: string[]): Promise<boolean> {
-  return new Promise((resolve) => {
+  return new Promise((resolve, reject) => {
     const socket = connect(address);
     let isThere = false;
+    const timer = setTimeout(() => {
+      reject(
+        new Error(
+          'It is already running on this computer, but doesn’t answer. Wait a few minutes and open it again. If that doesn’t help, restart the computer.',
+        ),
+      );
+      socket.destroy();
+    }, PATIENCE);
     socket.on('connect', () => void socket.write(`${JSON.stringify(argv)}\n`));
     socket.on('error', () => undefined);
     socket.on('data', (answer) => {
       if (answer.toString() !== ENDING) isThere = true;
     });
-    socket.on('close', () => resolve(isThere));
+    socket.on('close', () => {
+      clearTimeout(timer);
+      resolve(isThere);
+    });
   });
 }
 

@@ -1,12 +1,13 @@
 import { once } from 'node:events';
 import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { delimiter, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { chromium } from 'playwright-core';
 import sharp from 'sharp';
 import { extractText, getDocumentProxy } from 'unpdf';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { findBrowser } from '../../src/shell/browser/find';
 import { createDesktop } from '../../src/shell/desktop';
 import { root } from '../../tools/build.mjs';
 import { spawnHost } from './app';
@@ -27,8 +28,7 @@ function desktop() {
 }
 
 /** The desktop with its window open, and the page as a person has it before them. */
-async function open() {
-  const { shell, dir } = desktop();
+async function open({ shell, dir } = desktop()) {
   const pageOf = (name: string) => pathToFileURL(join(root, 'dist', 'renderer', name)).href;
   void shell.openMainWindow({
     page: pageOf('index.html'),
@@ -103,20 +103,57 @@ test('a parent chooses files and drops them on the page', async () => {
   expect(await shell.power.isOnBattery()).toBe(false);
 });
 
-test('a parent reads why the app can’t start', async () => {
+/** Stands in for the system's message boxes, and notes in `said` what they show. */
+function messages() {
   const dir = mkdtempSync(join(tmpdir(), 'kh-start-'));
   onTestFinished(() => rmSync(dir, { recursive: true, force: true }));
   const said = join(dir, 'said');
   writeFileSync(join(dir, 'zenity'), `#!/bin/sh\nfor each; do echo "$each"; done >> '${said}'\n`, {
     mode: 0o755,
   });
+  const all = (): string[] => readFileSync(said, 'utf8').split('--error').slice(1);
+  return { dir, said, all };
+}
+
+test('a parent reads why the app can’t start', async () => {
+  const { dir, said, all } = messages();
   for (const userData of [join(dir, 'data'), join(said, 'data')]) {
     const host = spawnHost(userData, { env: { PATH: dir, KINHAVEN_BROWSER: '' } });
     expect(await once(host, 'exit')).toEqual([1, null]);
   }
-  const [browser, folder] = readFileSync(said, 'utf8').split('--error').slice(1);
+  const [browser, folder] = all();
   expect(browser).toContain('install Chromium, Google Chrome or Microsoft Edge');
   expect(folder).toContain(`keeps your family’s records:\n${join(said, 'data')}`);
+});
+
+test('a parent reads after a minute, and at each further click, that there is no window yet; a slow one still opens', async () => {
+  const { dir, said, all } = messages();
+  const browser = join(dir, 'browser');
+  const wakes = join(dir, 'wakes');
+  const slow = `until [ -e '${wakes}' ]; do sleep 0.1; done; exec '${findBrowser()}' "$@"`;
+  writeFileSync(browser, `#!/bin/sh\n${slow}\n`, { mode: 0o755 });
+  writeFileSync(said, '');
+  vi.stubEnv('PATH', `${dir}${delimiter}${process.env['PATH']}`);
+  vi.stubEnv('KINHAVEN_BROWSER', browser);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const app = desktop();
+  await app.shell.claimSingleInstance(() => undefined);
+  const click = async () => expect(await once(spawnHost(app.dir), 'exit')).toEqual([0, null]);
+
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  const opened = open(app);
+  await click();
+  expect(all()).toEqual([]);
+  vi.advanceTimersByTime(60_000);
+  vi.useRealTimers();
+  await expect.poll(all).toEqual([expect.stringContaining('hasn’t opened yet')]);
+  await click();
+  await expect.poll(all).toHaveLength(2);
+
+  writeFileSync(wakes, '');
+  await opened;
+  await click();
+  expect(all()).toHaveLength(2);
 });
 
 test('a newsletter of 20 MB with its pictures inside becomes a PDF and a picture, and leaves nothing behind', async () => {
