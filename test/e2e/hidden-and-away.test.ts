@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import type { Config } from '../../src/shared/document';
+import { samplePhoto } from '../../tools/sample-photos';
 import { launch, type App } from './app';
 import { act, isLive, joinedBy, localRelay, phoneOf, sorted, stored } from './family';
 
@@ -146,5 +147,34 @@ test(
     await his.restart();
     await isLive(his);
     await expect.poll(() => texts(back), { timeout: 30_000 }).toContain('Her first word');
+  },
+);
+
+test(
+  'a month without the family’s only computer is told until she closes it, and the photos of that time show',
+  { timeout },
+  async () => {
+    let days = 0;
+    const relay = await localRelay({ now: () => Date.now() + days * DAY });
+    const hers = await launch({ relay, data: { config, family: [ava] } });
+    await isLive(hers);
+    const phone = await phoneOf(hers, relay);
+    await hers.close();
+    days = 40;
+    const photo = await samplePhoto('sea', 1, { width: 400, height: 300 });
+    await phone.addMoment({ id: 'beach', text: 'First swim' }, { photo });
+
+    days = 45;
+    await hers.restart();
+    const line = () => hers.page.locator('#lostNotice');
+    await line().getByText('none of your computers was on').waitFor();
+    await expect.poll(async () => (await stored(hers)).events).toMatchObject([{ id: 'beach', text: '' }]);
+    await hers.restart();
+    await line().getByLabel('Close').click();
+    await expect.poll(async () => (await stored(hers)).config._lostSeen).toBeGreaterThan(0);
+    await hers.restart();
+    const sheet = hers.page.locator('#syncMachine');
+    await expect.poll(() => sheet.textContent()).toContain('none of your computers was on');
+    expect(await line().isVisible()).toBe(false);
   },
 );

@@ -2,6 +2,7 @@ import { beforeEach, expect, test } from 'vitest';
 import type { Roster } from '../../../shared/bridge/relay-mailbox';
 import { fakeBridge } from '../../core/fake-bridge';
 import { ensureLettersCards, ensureLists, ensureMemory, state } from '../../core/state';
+import { _sync } from '../../core/sync-state';
 import { endOwnWait, tellReturned } from './tell-returned';
 
 const DAY = 86_400_000;
@@ -92,6 +93,14 @@ test('the family’s own computer waits for nothing when there is no other one',
   expect(supplied).toEqual([]);
   await endOwnWait({ ...rest, roster, devices: { ...devices, me: { role: 'archive' } }, self: 'hers' });
   expect(supplied).toEqual(['hers']);
+  // A backup of the other one was put back here, which was in use beside it.
+  _sync.relay.replaces = 'me';
+  const brokeAgo = (days: number) => ({ ...devices, me: { role: 'admin', at: ago(days) } });
+  await endOwnWait({ ...rest, roster, devices: brokeAgo(0.5), self: 'hers' });
+  expect(supplied).toHaveLength(1);
+  await endOwnWait({ ...rest, roster, devices: brokeAgo(1.5), self: 'hers' });
+  expect(supplied).toHaveLength(2);
+  delete _sync.relay.replaces;
 });
 
 test('one that takes the place of another gets all that was made here, and one that is in use gets nothing twice', async () => {

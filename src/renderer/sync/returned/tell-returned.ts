@@ -87,9 +87,10 @@ export async function endOwnWait(answer: Roster): Promise<void> {
 /** Whether another computer adds to the family, and can tell this one what it lacks. */
 export function isHelped(answer: Roster): boolean {
   const { roster, devices, self } = answer;
-  // It broke or was sold, and its backup lives on here.
+  // It broke or was sold, and its backup lives on here. This computer may have been in the family long before that.
   const isOver = (id: string) =>
-    id === _sync.relay.replaces && asTime(devices[id]?.at) < asTime(roster[self]?.joinedAt);
+    id === _sync.relay.replaces &&
+    asTime(devices[id]?.at) < Math.max(asTime(roster[self]?.joinedAt), relayTime(answer) - DAY);
   return helpers(answer).some(([id]) => !isOver(id));
 }
 
