@@ -14,7 +14,7 @@ import { readAttachments } from './attachment-text';
 import { showMailCheck } from './check-view';
 import { tellOfAllDone } from './done';
 import { hasHeardFamily } from './heard';
-import { _emailKey, _inboxHandled, dismissEmail, isWaiting, mayLetGo } from './item';
+import { _emailKey, _inboxHandled, dismissEmail, mayLetGo } from './item';
 import { _inboxSigOfDesk, ListingError, listMailbox, type ListedEmail, type Listing } from './listing';
 import { takeBack } from './pages';
 import { readDates } from './proposals';
@@ -84,7 +84,7 @@ async function check(): Promise<string> {
     if (!isCutOff(all, older)) delete config._olderMailWaits;
     await saveConfig();
   }
-  const waiting = added.filter((item) => state.inbox.includes(item) && isWaiting(item)).length;
+  const waiting = added.filter((item) => state.inbox.includes(item) && !_inboxHandled(item)).length;
   if (!waiting) return 'No new emails';
   return `${waiting} new ${waiting === 1 ? 'email' : 'emails'} ready to review`;
 }

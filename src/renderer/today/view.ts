@@ -32,8 +32,6 @@ export function renderToday(): void {
   void _onboardAutoDetect().then((ticked) => ticked && renderOnboardChecklist());
   call('renderFolderStrip');
   update($('todayGrid'), html`${renderHomeInboxCards()} ${dayOf(new Date())}`);
-  // On a new day both ask for less.
-  call('updateInboxBadge');
 }
 
 /** What the day holds, under the title of the first kind that has something. */

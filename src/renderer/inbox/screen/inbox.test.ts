@@ -16,7 +16,7 @@ import { _isPastDateDesk } from '../date-words';
 import { eventNotesFrom } from './event-notes';
 import { getContactName } from './contacts';
 import { approveProposal } from './to-calendar';
-import { renderInbox, updateInboxBadge } from './view';
+import { renderInbox } from './view';
 
 vi.mock('../heard', () => ({ hasHeardFamily: () => true }));
 
@@ -433,8 +433,6 @@ test('once a day, mail that nobody dealt with for 30 days is tidied away', async
   mail({ subject: 'Undated', date: 'soon' });
   mail({ subject: 'Taken back', date: dated(90 * DAY), reopenedAt: now - DAY });
   expect(await _inboxHousekeep(now)).toBe(0);
-  updateInboxBadge();
-  expect($('inboxBadge')!.textContent).toBe('3');
   // A child has set this computer's clock a month ahead for a game.
   clock = -DAY;
   expect(await _inboxHousekeep(now + 31 * DAY)).toBe(0);

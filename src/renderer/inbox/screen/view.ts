@@ -9,10 +9,9 @@ import { saveInbox, state } from '../../core/state';
 import { keepsArchive } from '../../sharing/stays-here';
 import { _backfillAttText } from '../attachment-text';
 import { _renderInboxBlockedTopDesk } from '../blocked-view';
-import { _inboxHandled, isWaiting } from '../item';
+import { _inboxHandled } from '../item';
 import { bringWaiting } from '../pages';
 import { areDatesOld, readDates } from '../proposals';
-import { _emailReadDesk } from '../triage';
 import { _applyTriageToInboxDesk } from '../triage-fold';
 import { beginFeed, currentFilter, filters, renderInboxFeed, type Filter } from './feed';
 import { _inboxHousekeep } from './housekeeping';
@@ -51,7 +50,7 @@ export function renderInbox(): void {
 export function updateInboxBadge(): void {
   const badge = $('inboxBadge');
   if (!badge) return;
-  const count = state.inbox.filter((item) => isWaiting(item) && !_emailReadDesk(item)).length;
+  const count = state.inbox.filter(filters.unread).length;
   badge.textContent = String(count);
   badge.hidden = !count;
 }
