@@ -145,7 +145,7 @@ const PAST = anyOf(
   '\\b(?:was|were) (?!you\\b|\\w+ing\\b|(?:\\w+ed|put|due)\\b.*\\b(?:(?<!\\bdue )to|for|until)\\b)\\w',
   '(?<!\\b(?:be|is|are) )\\b(?:gave|went|came|saw|lost|fell|enjoyed|visited|played|celebrated|learn(?:ed|t)|performed|took part|joined|attended|helped|turned|raised)\\b',
   "\\b(?:born|did you|won(?!['’])|for (?:coming|having|joining))\\b",
-  '\\b(?:we|they|i|he|she) (?:all )?(?:had|made|did|met|took|got)\\b(?! to\\b|.*\\bfor\\b)',
+  '\\b(?:we|they|i|he|she) (?:all )?(?:had|made|did|met|took|got|wrote)\\b(?! to\\b|.*\\bfor\\b)',
 );
 /** `Ava turned six, and we have a party on` Saturday. */
 const BREAK =
@@ -257,11 +257,18 @@ export const VAGUE: readonly Reason[] = [
     name: 'beside an explicit date',
     example: 'The game is on 9 January, a [Saturday].',
     upTo: EXPLICIT - 1,
-    // But `Tomorrow is mufti day. Term ends on 1 April.`
-    holds: ({ date, day, line, segment, tail }, { reference, explicitLines, explicitSegments }) =>
-      explicitLines.has(line) &&
-      (explicitSegments.has(segment) ||
-        ((date.specificity === WEEKDAY_ONLY || day === reference.day) && !HAS_HOUR.test(tail))),
+    // But `Tomorrow is mufti day. Term ends on 1 April`, and `Football is on Monday at 4pm, the party on 9 May.`
+    holds: ({ date, day, line, segment, tail }, { reference, clear, explicitLines, explicitSegments }) => {
+      if (!explicitLines.has(line)) return false;
+      if (HAS_HOUR.test(tail))
+        return clear.some(
+          (other) =>
+            other.line === line &&
+            other.date.specificity >= EXPLICIT &&
+            (date.specificity === WEEKDAY_ONLY ? weekdayOf(other.day) === weekdayOf(day) : other.day === day),
+        );
+      return explicitSegments.has(segment) || date.specificity === WEEKDAY_ONLY || day === reference.day;
+    },
   },
   {
     name: 'the last one, or one of a month',
@@ -301,7 +308,8 @@ export const VAGUE: readonly Reason[] = [
     name: 'said more clearly elsewhere',
     example: 'For [Saturday]’s diary:\nthe party is on 9 January.',
     upTo: WEEKDAY_ONLY,
-    holds: ({ tail }, { clear }) => clear.length > 0 && /^['’]s\b/i.test(tail),
+    // But `Sunday’s game starts at 11.15am.`
+    holds: ({ tail }, { clear }) => clear.length > 0 && /^['’]s\b/i.test(tail) && !SAYS_HOUR.test(tail),
   },
   {
     name: 'a day that was named before',

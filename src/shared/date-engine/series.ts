@@ -18,6 +18,7 @@ import { saysHours } from './appointments';
 import { groupBy, placeOf, remember, type Layout, type Span } from './layout';
 import { getMonthIndex, getWeekdayIndex, MONTH, NUMBERS, WEEKDAY } from './words';
 import { UNREAD, type TimeToken } from './times';
+import { WEEK_OF } from './weekdays';
 import type { DayText } from '../document/common';
 
 /** The words of a repetition. `end` takes in a stated count or month. */
@@ -152,11 +153,11 @@ const UNTIL_RE = new RegExp(
   'i',
 );
 const START_RE = new RegExp(
-  `\\b(?:start(?:\\s+date)?|starts|starting|commences|commencing|begins?|beginning|from|first\\s+${SESSION}(?:\\s+is)?)(?:\\s+on|\\s*:)?$`,
+  `\\b(?:start(?:\\s+date)?|starts|starting|commences|commencing|begins?|beginning|from|first\\s+${SESSION}(?:\\s+is)?)(?:\\s+on|\\s*:|\\s+(?:the\\s+)?(?:w\\W?[cb]|week\\s+(?:beginning|commencing|of)))?$`,
   'i',
 );
 const FROM_NEXT_WEEK = /\b(?:from|starts?|starting|begins?|beginning)\s+next\s+week\b/i;
-/** So many sentences behind a series a letter names its last day, and those that are left out. */
+/** In sentences: how far from a series a letter names its first week, its last day, and those that are left out. */
 const REACH = 5;
 
 /**
@@ -201,6 +202,10 @@ export function resolvePhrases(
   );
   // `Tuesdays and Thursdays, starting Tuesday 24 August`: neither begins before.
   const starts = new Map(neighbours.filter(({ isStart }) => isStart).map((each) => [each.segment, each]));
+  // `Classes begin w/c 19 April`, above the weekdays of each.
+  const startWeeks = neighbours.filter(
+    ({ isStart, date }) => isStart && WEEK_OF.test(before(layout.text, date.index, 24)),
+  );
   const clocks = times.map((token) => ({ token, segment: layout.segmentAt(token.start) }));
   const phraseStarts = phrases.map(({ start }) => start).toSorted((a, b) => a - b);
   // `Each Monday until April. There is no lesson on 29 March.`
@@ -220,10 +225,11 @@ export function resolvePhrases(
     const isContinued = CONTINUES.test(layout.text.slice(layout.segments[segment]?.start, phrase.start));
     const mayStart = (each: Neighbour) =>
       each.segment === segment ||
-      each.isStart ||
+      (each.isStart && !startWeeks.includes(each)) ||
       (each.segment < segment ? isContinued : phrase.recEvery > 1);
     const anchor = anchorOf(phrase, onWeekday, (each) => each !== until && isNearby(each) && mayStart(each));
-    const start = anchor ?? starts.get(segment);
+    const isAbove = (each: Neighbour) => each.segment < segment && each.segment >= segment - REACH;
+    const start = anchor ?? starts.get(segment) ?? startWeeks.findLast(isAbove);
     const { start: sentence = 0, end: sentenceEnd = 0 } = layout.segments[segment] ?? {};
     const later = FROM_NEXT_WEEK.exec(layout.text.slice(sentence, sentenceEnd));
     const from = Math.max(start?.day ?? 0, later ? nextMonday(reference.day) : reference.day);

@@ -29,7 +29,9 @@ export interface Mention {
 
 const LONGEST_LABEL = 30;
 
-const WEEK_OF = /\b(?:w\W?[cb]|week(?:\s\d{1,2})?(?:\s(?:commencing|beginning|starting|of|from))?)\W*$/i;
+/** Before the day with which a week begins. */
+export const WEEK_OF =
+  /\b(?:w\W?[cb]|week(?:\s\d{1,2})?(?:\s(?:commencing|beginning|starting|of|from))?)\W*$/i;
 const WEEK_HEADING = /^.{0,40}?\b(?:(?:this|(next))\s+week|week\s+ahead|coming\s+up)\b.{0,40}$/gim;
 /**
  * `Next week we have swimming on Tuesday and a test on Friday` speaks of that week's, and so does each line right below
@@ -77,7 +79,10 @@ export function inTheirWeeks(
     const words = text.slice(line, Math.min(end, line + LONGEST_LABEL));
     // Also the second one of `Thursday: Throwback Thursday`.
     const [first = ''] = /\w+/.exec(words.replace(/^\W*\w+:\s*(?=\w+$)/, '')) ?? [];
-    const isListed = specificity === WEEKDAY_ONLY && getWeekdayIndex(first) === getWeekdayIndex(raw);
+    const isListed =
+      specificity === WEEKDAY_ONLY &&
+      getWeekdayIndex(first) === getWeekdayIndex(raw) &&
+      !/^['’]s/.test(text.slice(end, end + 2));
     const isNext =
       specificity === WEEKDAY_ONLY && nextWeeks.some((next) => next.index < index && index < next.end);
     const listed = isListed ? weeks.find((heading) => heading.index < index) : undefined;

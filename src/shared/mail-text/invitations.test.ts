@@ -475,6 +475,18 @@ const invitations: [subject: string, text: string, dates: string[]][] = [
     'We train every Friday at 4pm from next week. / The party is on Sunday 17 January.',
     ['02 10:00 Football', '08 16:00 We train', '17 The party'],
   ],
+  [
+    'Ballet',
+    'Classes begin w/c 18 January. / Primary: Mondays 4pm / Grade 2: Thursdays 5pm / The show is Saturday at 2pm, the party on 7 May. / Sunday’s rehearsal starts at 10am.',
+    [
+      '18 Classes begin w/c',
+      '18 16:00 Primary',
+      '21 17:00 Grade 2',
+      '02 14:00 The show',
+      '05-07 the party',
+      '03 10:00 rehearsal',
+    ],
+  ],
   ['Homework club', 'We now meet on Mondays at 4pm instead of Thursdays.', ['04 16:00 We now meet']],
   ['Disco Friday 6pm', 'See you on Friday!', ['01 18:00 Disco']],
   ['Trip', 'We go on 21 January. / Payment due: 14 January / Departure: 8.45am', ['21 We go', '14 Payment']],
