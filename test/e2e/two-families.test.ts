@@ -179,11 +179,22 @@ test(
 
     // Her own phone has begun anew, on another relay.
     const anew = await createFamily(await localRelay(), { children });
+    await enterCode(anew, 'Somebody else’s');
+    await hers.reopened();
+    await isLive(hers);
+    await anew.push([{ ...moment('On the phone') }]);
+    await expect.poll(() => texts(hers), { timeout: 40_000 }).toEqual(['On the phone']);
+    await expect.poll(async () => JSON.stringify(await anew.readSnapshot())).toContain('On the phone');
+    await home();
     await enterCode(anew, 'My own family’s');
     const account = () => hers.page.evaluate(async () => (await kinhaven.relay.status()).account);
     await expect.poll(account).toBe(anew.account);
     await isLive(hers);
-    expect(await texts(hers)).toEqual([`At the sea ${HERS}`]);
+    await expect
+      .poll(() => texts(hers), { timeout: 40_000 })
+      .toEqual(sorted([`At the sea ${HERS}`, 'On the phone']));
+    const left = await hers.page.evaluate(() => kinhaven.relay.leftFamilies());
+    expect(left.map((family) => family.account)).toContain(anew.account);
   },
 );
 

@@ -1,3 +1,5 @@
+import { readdirSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { createFamily } from '../../../tools/phone';
 import { _cmp3, _semver3 } from './account-info';
@@ -92,6 +94,27 @@ test('keeps its role when it comes back by a code, and has none in a new account
   expect(await ask['relay:pair-accept']({ code })).toEqual({ ok: false, needsConfirm: 'same-children' });
   expect(await ask['relay:pair-accept']({ code, leaves: false })).toEqual({ ok: true });
   expect(await status()).toMatchObject({ account: newest.account, archiveOnly: false, coParent: false });
+});
+
+test('an account that was left here is asked about again, also once the old access is lost, and delivers all anew', async () => {
+  const family = [{ id: 'k1', name: 'Ava', dob: '' }];
+  const { ask, dataDir, meta, access } = testClient(relay);
+  await ask['relay:register']({});
+  writeRecord(dataDir, 'config', { setupComplete: true });
+  writeRecord(dataDir, 'family', family);
+  const anew = await createFamily(relay, { children: family });
+  const code = anew.pairingCode();
+  expect(await ask['relay:pair-accept']({ code, leaves: true })).toEqual({ ok: true, restarts: true });
+  const left = join(dataDir, 'families', anew.account);
+  writeRecord(left, 'config', { setupComplete: true });
+  const [files, deviceId] = [readdirSync(left), meta._deviceId()];
+
+  access.declareLost();
+  expect(await ask['relay:pair-accept']({ code })).toEqual({ ok: false, needsConfirm: 'same-children' });
+  expect(await ask['relay:pair-accept']({ code, leaves: false })).toEqual({ ok: true });
+  expect(await ask['relay:status']()).toMatchObject({ account: anew.account, replaces: deviceId });
+  expect(meta._deviceId()).not.toBe(deviceId);
+  expect(readdirSync(left)).toEqual(files);
 });
 
 test('makes no account while the keystore is locked, nor without a secure relay', async () => {

@@ -9,7 +9,7 @@ import type { Vault } from '../core/vault';
 import { changeSides } from '../sync/change-sides';
 import type { Families } from '../sync/families';
 import { _unb64url } from '../sync/pairing';
-import type { Arrival, SyncMeta } from '../sync/sync-meta';
+import { newDeviceId, type Arrival, type SyncMeta } from '../sync/sync-meta';
 import { createAdoption, readGrant, RELAY_TOKEN, type Grant } from './adoption';
 import type { Binding } from './binding';
 import { answering } from './failure';
@@ -133,9 +133,11 @@ export function createAccount({
       const whose = families.whose({ account, kids, leaves, archiveOnly: how.archiveOnly });
       const isOther = whose === 'other';
       if (isOther && !leaves) return { ok: false, needsConfirm: 'other-family' };
+      const isLeftHere = families.left().some((family) => family.account === account);
       // Where its family has shut it out, or the account is gone, it follows to the next one. Who was told that anything but an
-      // archive of their own sets all aside is asked there, too: a parent who has parted may have shut them out.
-      if (whose === 'unsure' && (leaves || (await isLetIn())))
+      // archive of their own sets all aside is asked there, too: a parent who has parted may have shut them out. So is who has been
+      // in that account and left it.
+      if (whose === 'unsure' && (leaves || isLeftHere || (await isLetIn())))
         return { ok: false, needsConfirm: 'same-children' };
       // An older invite, or a code from before the last change of it, would end an access that works.
       const answer = await binding.ask('GET /v1/coparent/status', { at: { url, token }, limit: 15_000 });
@@ -145,6 +147,12 @@ export function createAccount({
       const settle = (meta: SyncMeta): void => {
         // What it was in another family says nothing here. Whose it is in this one, the relay tells.
         if (isNew) forgetRoles(meta);
+        // The relay has delivered to the folder that was left, and delivers nothing twice: this is a new computer there, in place
+        // of that one.
+        if (isNew && isLeftHere) {
+          meta.replaces = binding._deviceId();
+          meta.deviceId = newDeviceId();
+        }
         change?.(meta);
         if (invite) meta.unannounced = { invite };
         meta.inherits = true;

@@ -136,3 +136,12 @@ test.each([
 ] as const)('%s: whose it is', (_, joining, whose) => {
   expect(computer().families.whose(joining)).toBe(whose);
 });
+
+test('an account that was called somebody else’s may be her own after all, and from there the way leads home', () => {
+  const { families, put } = computer();
+  const whose = (account: string) => families.whose({ account, kids: [{ id: 'k1' }] });
+  put('families/coles/sync-meta.json', { visiting: true });
+  expect(whose('coles')).toBe('unsure');
+  put('sync-meta.json', { visiting: true });
+  expect(whose('coles')).toBe('other');
+});

@@ -13,7 +13,7 @@ import { ensureDataDir, keyToFile } from '../core/store';
 import { createVault, type Vault } from '../core/vault';
 import { moveAtNextStart } from './change-family';
 import { accountIn, accountOf, FAMILIES, familyFolder, familyIn, readJson } from './family-folders';
-import { createSyncMeta, type SyncMetaFile } from './sync-meta';
+import { createSyncMeta, type SyncMeta, type SyncMetaFile } from './sync-meta';
 
 /** What lets a computer into a family's account. It lies in that family's own folder. */
 export interface Place {
@@ -58,6 +58,8 @@ export function createFamilies(
   const read = (key: string): unknown => readJson(keyToFile(dataDir, key));
   const config = () => (read('config') ?? {}) as Config;
   const ownAccount = () => accountIn(dataDir);
+  const isVisit = (folder: string) =>
+    !!(readJson(keyToFile(folder, 'sync-meta')) as SyncMeta | null)?.visiting;
 
   return {
     ownAccount,
@@ -81,7 +83,10 @@ export function createFamilies(
       // Where the settings are damaged, the children tell that a family is here.
       const isNew = config().setupComplete !== true && !known.size;
       if (isNew || account === ownAccount()) return 'own';
-      if (existsSync(join(familyFolder(dataDir, account), 'config.json'))) return 'other';
+      const there = familyFolder(dataDir, account);
+      // From a visit the way leads home. At home a parent may have called her own new account somebody else's by mistake.
+      const mayBeMistaken = isVisit(there) && !isVisit(dataDir);
+      if (existsSync(keyToFile(there, 'config')) && !mayBeMistaken) return 'other';
       if (!kids.some(({ id }) => !!id && known.has(id))) return 'other';
       if (leaves === undefined || (leaves === 'unless-archive' && archiveOnly)) return 'unsure';
       return leaves ? 'other' : 'own';

@@ -11,9 +11,9 @@ import { _quarantine, readText, type SetAside } from '../core/private-file';
 import { ensureDataDir } from '../core/store';
 
 export interface SyncMeta {
-  /** 12 lower-case hex digits, made once and kept for good. */
+  /** 12 lower-case hex digits, kept until this computer takes the place of another one. */
   deviceId?: string;
-  /** The computer out of whose backup this one came. */
+  /** The computer in whose place this one came: out of its backup, or from home to a family that was visited by mistake. */
   replaces?: string;
 
   /** The shared folder and the ISO times of the last push and pull through it. */
@@ -154,12 +154,16 @@ export function createSyncMeta(host: Pick<Host, 'dataDir'> & SetAside): SyncMeta
     const known = _syncMeta().deviceId;
     if (known) return known;
     // Held as well, so that it stays the same for as long as the disk refuses it.
-    minted ||= randomBytes(6).toString('hex');
+    minted ||= newDeviceId();
     updateSyncMeta((meta) => void (meta.deviceId = minted));
     return minted;
   }
 
   return { _syncMeta, updateSyncMeta, noteTime, _deviceId };
+}
+
+export function newDeviceId(): string {
+  return randomBytes(6).toString('hex');
 }
 
 /** Another one after every write; empty while there is no file. */

@@ -15,7 +15,7 @@ export const otherFamilies: Card = {
               This computer was with another family before. All of it is kept here, nobody else gets any of
               it, and backups hold it too.
             </p>
-            <div class="top">${leftFamilies.map(wayBack)}</div>`,
+            <div class="row">${leftFamilies.map(wayBack)}</div>`,
         )
       : null,
   async fill() {
