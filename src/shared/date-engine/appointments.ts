@@ -332,7 +332,7 @@ export const VAGUE: readonly Reason[] = [
       if (date.specificity === WEEKDAY_ONLY)
         return hasHour
           ? below.some((other) => weekdayOf(other.day) === weekdayOf(day))
-          : weekdaysBelow.has(weekdayOf(day));
+          : below.length > 0 || weekdaysBelow.has(weekdayOf(day));
       // `Your check-up is tomorrow` above its day and hour.
       return !hasHour && below.length <= FEW && below.some((other) => other.day === day);
     },

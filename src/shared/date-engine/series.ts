@@ -219,9 +219,9 @@ export function resolvePhrases(
       each.isLast &&
       !each.consumed &&
       phrase.byWeekday.includes(each.weekday) &&
-      each.segment > segment &&
+      each.segment >= segment &&
       each.segment <= segment + REACH;
-    const until = endings.find(isNearby) ?? endings.find(isLastOf);
+    const until = endings.find((each) => !each.isLast && isNearby(each)) ?? endings.find(isLastOf);
     const isContinued = CONTINUES.test(layout.text.slice(layout.segments[segment]?.start, phrase.start));
     const mayStart = (each: Neighbour) =>
       each.segment === segment ||

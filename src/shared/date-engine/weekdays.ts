@@ -38,7 +38,7 @@ const WEEK_HEADING = /^.{0,40}?\b(?:(?:this|(next))\s+week|week\s+ahead|coming\s
  * `Next week:` that names a weekday.
  */
 const NEXT_WEEK = new RegExp(
-  `\\bnext\\s+week(?:[:\\s–-]*\\n(?:.{0,80}${WEEKDAY}.{0,80}(?:\\n|$))+|(?:(?!\\b(?:but|so|because)\\b)[^.!?;\\n])*)`,
+  `\\bnext\\s+week(?:(?:\\s*:|(?<=^\\W*next\\s+week))\\W*\\n(?:.{0,80}${WEEKDAY}.{0,80}(?:\\n|$))+|(?:(?!\\b(?:but|so|because)\\b)[^.!?;\\n])*)`,
   'gim',
 );
 

@@ -487,6 +487,12 @@ const invitations: [subject: string, text: string, dates: string[]][] = [
       '03 10:00 rehearsal',
     ],
   ],
+  [
+    'No training next week',
+    'But the match on Sunday is still on, 10am. / Ava’s last lesson is on Friday 22 January. Mrs Hill teaches on Mondays and Fridays.',
+    ['03 10:00 But the match', '22 Ava’s last lesson'],
+  ],
+  ['Monday memo', 'The fair is on Saturday 16 January.', ['16 The fair']],
   ['Homework club', 'We now meet on Mondays at 4pm instead of Thursdays.', ['04 16:00 We now meet']],
   ['Disco Friday 6pm', 'See you on Friday!', ['01 18:00 Disco']],
   ['Trip', 'We go on 21 January. / Payment due: 14 January / Departure: 8.45am', ['21 We go', '14 Payment']],
