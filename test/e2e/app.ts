@@ -162,6 +162,14 @@ export function saveDialog(dir: string, answer: string, opened = '/dev/null'): {
   return { PATH: `${programs}${delimiter}${process.env['PATH']}` };
 }
 
+/** Waits until the app has said so. On a busy computer the line can be out of sight again before anyone looks, but its words stay. */
+export async function said(page: Page, words: string): Promise<void> {
+  const line = page.locator('#toast');
+  await line.filter({ hasText: words }).waitFor({ state: 'attached' });
+  // The next one may say the same.
+  await line.evaluate((shown) => void (shown.textContent = ''));
+}
+
 /** Presses the button that does what the app asks about. */
 export function sure(page: Page): Promise<void> {
   return page.locator('.question ~ .end [data-ok]').click();

@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { _calAddDaysStr, fmtDate, getTodayStr } from '../../src/shared/days';
 import type { CalendarEvent, CalendarStore } from '../../src/shared/document';
-import { launch } from './app';
+import { launch, said } from './app';
 
 const today = getTodayStr();
 const day = (days: number) => _calAddDaysStr(today, days);
@@ -28,7 +28,6 @@ test('a family plans a fortnightly swim, ticks one, bumps one event and drags it
       calendar: { events: [haircut], deleted: [] },
     },
   });
-  const said = (words: string) => page.locator('#toast.show', { hasText: words }).waitFor();
   const view = (name: string) => page.locator('#calViews').getByText(name).click();
   const feedDay = (date: string) => page.locator(`.cal-day[data-date="${date}"]`);
   const stored = async (title: string) => {
@@ -54,7 +53,7 @@ test('a family plans a fortnightly swim, ticks one, bumps one event and drags it
 
   await page.locator('.cal-row', { hasText: 'Haircut' }).getByText('Bump').click();
   await page.getByText('Tomorrow ·').click();
-  await said('⤵ Moved to');
+  await said(page, '⤵ Moved to');
   await view('Day');
   await feedDay(day(1)).getByText('Haircut').waitFor();
 
@@ -70,7 +69,7 @@ test('a family plans a fortnightly swim, ticks one, bumps one event and drags it
   const hour = (await seven.boundingBox())!;
   await page.mouse.move(hour.x + 300, hour.y + 15 + hour.height / 4, { steps: 5 });
   await page.mouse.up();
-  await said('✋ Moved to');
+  await said(page, '✋ Moved to');
   await free.getByText('7:15am–7:45am').waitFor();
   expect(await stored('Haircut')).toMatchObject({ date: day(2), time: '07:15', timeEnd: '07:45' });
 

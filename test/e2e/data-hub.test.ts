@@ -15,7 +15,7 @@ import type { LibraryRow } from '../../src/host/archive/library-index';
 import type { Config, Moment } from '../../src/shared/document';
 import { SERVICES, writeSampleExport } from '../../tools/sample-exports';
 import { samplePhoto } from '../../tools/sample-photos';
-import { launch, type App } from './app';
+import { launch, said, type App } from './app';
 import { isLive, joinedBy, localRelay, phoneOf, stored as kept } from './family';
 
 const records = { config: { setupComplete: true }, family: [{ id: 'k1', name: 'Mia', dob: '2019-04-02' }] };
@@ -148,7 +148,7 @@ test('the archive is backed up twice side by side, from the settings', async () 
     await page.click('#nav-settings');
     await page.getByText('Back up now').click();
     await documents.click();
-    await page.locator('#toast.show', { hasText: 'Backup complete ✓' }).waitFor();
+    await said(page, 'Backup complete ✓');
     await page.locator('#bkProg', { hasText: '✅ Backed up' }).waitFor();
     await page.locator('#bkLast', { hasText: 'Last backed up today' }).waitFor();
     expect(readdirSync(join(home, 'Documents'))).toHaveLength(times);

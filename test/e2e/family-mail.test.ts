@@ -3,7 +3,7 @@
 import { isDeepStrictEqual as isEqual } from 'node:util';
 import { expect, test } from 'vitest';
 import type { Page } from 'playwright-core';
-import { launch, type App } from './app';
+import { launch, said, type App } from './app';
 import { act, isLive, joinedBy, localRelay, phoneOf, stored } from './family';
 
 const records = {
@@ -44,7 +44,7 @@ async function choose(page: Page, subject: string, child: string, folder: string
 
 async function press(page: Page): Promise<void> {
   await page.locator('#fileBtn').click();
-  await page.locator('#toast', { hasText: 'Filed in' }).waitFor();
+  await said(page, 'Filed in');
   await page.locator('#emailViewVeil').waitFor({ state: 'hidden' });
 }
 
@@ -167,7 +167,7 @@ test('a folder keeps the name that a phone has given it when the next e-mail of 
 
   await his.page.locator('#nav-today').click();
   await his.page.getByRole('button', { name: '📥 File' }).click();
-  await his.page.locator('#toast', { hasText: 'Filed in 🎓 Hillview' }).waitFor();
+  await said(his.page, 'Filed in 🎓 Hillview');
   // Her inbox moves when it hears of that.
   await expect.poll(async () => (await stored(hers)).events.length).toBe(2);
   await relay.receive({ ...mail, subject: 'Wednesday' });
@@ -200,11 +200,11 @@ test('a recipe and a letter that are saved from their e-mails once more keep the
     const recipe = page.locator('.mail', { hasText: 'Scones' });
     await recipe.getByLabel('Which recipe folder?').selectOption({ label: folder });
     await recipe.getByText('🍳 Save to my recipes').click();
-    await page.locator('#toast', { hasText: folder.slice(3) }).waitFor();
+    await said(page, folder.slice(3));
     const letter = page.locator('.mail', { hasText: 'Re: Our summer' });
     await letter.getByLabel('Whose letter is it?').selectOption(child);
     await letter.getByText('💌 Save to Letters & Cards').click();
-    await page.locator('#toast', { hasText: 'Letters & Cards' }).waitFor();
+    await said(page, 'Letters & Cards');
   };
   const made = async (app: App) => {
     const { lists, lettersCards, family } = await stored(app);

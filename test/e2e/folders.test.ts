@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import type { Config, Moment, QueuedOp } from '../../src/shared/document';
 import { samplePhoto } from '../../tools/sample-photos';
-import { launch, sure, type App } from './app';
+import { launch, said, sure, type App } from './app';
 
 const records = {
   config: { setupComplete: true },
@@ -27,13 +27,12 @@ const records = {
 test('a moment is filed, its folder shared, hidden and deleted, and the moment is still there', async () => {
   const app = await launch({ data: records });
   const { page } = app;
-  const said = (words: string) => page.locator('#toast.show', { hasText: words }).waitFor();
 
   await page.click('#view-timeline [data-do="openSaveToFolder"]');
   await page.getByText('＋ Create new folder…').click();
   await page.getByLabel('Folder name').fill('School');
   await page.getByText('Create & file here').click();
-  await said('Saved to 🎓 School ✓');
+  await said(page, 'Saved to 🎓 School ✓');
   await page.locator('.sidebar').getByText('School').click();
   await page.locator('.folder-card', { hasText: 'First day of school' }).waitFor();
   const [folder] = stored<Config>(app, 'config').folders!.filter(({ name }) => name === 'School');
@@ -66,7 +65,7 @@ test('a moment is filed, its folder shared, hidden and deleted, and the moment i
 
   await page.click(`#view-folder-${id} [data-do="deleteFolderRequest"]`);
   await sure(page);
-  await said('Folder deleted ✓');
+  await said(page, 'Folder deleted ✓');
   await page.locator('#view-timeline.on').getByText('First day of school').waitFor();
   expect(await page.locator('.sidebar').getByText('School').count()).toBe(0);
   await app.restart();

@@ -3,7 +3,7 @@
 import { mkdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { launch, sure } from './app';
+import { launch, said, sure } from './app';
 
 test('a year of two digits is completed in every form that takes a day', async () => {
   const year = new Date().getFullYear() + 1;
@@ -50,7 +50,7 @@ test('a year of two digits is completed in every form that takes a day', async (
   await page.locator('.fam-card', { hasText: 'Nana' }).getByText('View').click();
   await write('#ppDob', '0203');
   await page.getByRole('button', { name: 'Save', exact: true }).click();
-  await page.locator('#toast.show', { hasText: 'Write the whole date' }).waitFor();
+  await said(page, 'Write the whole date');
   await write('#ppDob', '020351');
   await page.getByRole('button', { name: 'Save', exact: true }).click();
   await expect.poll(() => stored('people')).toContain('"1951-03-02"');

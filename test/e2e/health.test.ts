@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import type { CalendarStore, Moment } from '../../src/shared/document';
 import { samplePhoto } from '../../tools/sample-photos';
-import { launch } from './app';
+import { launch, said } from './app';
 
 test('a parent keeps a record with its papers, watches a child grow and logs a dose in two taps', async () => {
   const desk = mkdtempSync(join(tmpdir(), 'kh-desk-'));
@@ -21,7 +21,6 @@ test('a parent keeps a record with its papers, watches a child grow and logs a d
   const { page } = app;
   const read = <Kept>(key: string) =>
     JSON.parse(readFileSync(join(app.dataDir, `${key}.json`), 'utf8')) as Kept;
-  const said = (words: string) => page.locator('#toast.show', { hasText: words }).waitFor();
   // The system's own dialog: a person chooses one file after the other.
   const person = await page.context().newCDPSession(page);
   await person.send('Page.enable');
@@ -54,13 +53,13 @@ test('a parent keeps a record with its papers, watches a child grow and logs a d
     () => document.querySelector<HTMLImageElement>('#hrPhoto img')?.naturalWidth === 300,
   );
   await page.getByText('Save record').click();
-  await said('Health record saved ✓');
+  await said(page, 'Health record saved ✓');
   expect(read<Moment[]>('events')).toMatchObject([
     { title: 'Twelve months', kidId: 'ava', attachment: null, scope: 'shared', folderId: 'health' },
   ]);
 
   await health.getByText('Add to calendar').click();
-  await said('Added to your calendar ✓');
+  await said(page, 'Added to your calendar ✓');
   expect(read<CalendarStore>('calendar').events).toMatchObject([
     { date: '2030-01-02', title: '💉 Twelve months — Ava', scope: 'private' },
   ]);

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { samplePhoto } from '../../tools/sample-photos';
-import { launch, sure, type App } from './app';
+import { launch, said, sure, type App } from './app';
 import { act, isLive, joinedBy, localRelay, phoneOf, SECRET, stored } from './family';
 
 const timeout = 180_000;
@@ -63,7 +63,6 @@ test(
     const his = await joinedBy(hers, relay);
     const onPhones = async () => JSON.stringify(await phone.readSnapshot());
     await expect.poll(onPhones, { timeout: 30_000 }).toContain('For her own phones');
-    const said = (words: string) => hers.page.locator('#toast.show', { hasText: words }).waitFor();
 
     const add = (words: string) =>
       act(hers.page, 'openComposer').then(() =>
@@ -74,7 +73,7 @@ test(
     await hers.page.locator('.folder-card', { hasText: SECRET }).first().waitFor();
     await hers.page.locator('#mainview').getByRole('button', { name: 'Delete', exact: true }).last().click();
     await sure(hers.page);
-    await said('Folder deleted ✓ — what was in it stays on this computer');
+    await said(hers.page, 'Folder deleted ✓ — what was in it stays on this computer');
     await phone.push([
       { id: 'gone', kind: 'folder-op', ts: Date.now(), folder: { id: 'f_papers', _deleted: true } },
     ]);
@@ -152,7 +151,7 @@ test('a newsletter that was laid out goes without what has been kept back since,
     await card.getByText(/newsletter/i).waitFor();
     await card.getByText('📁 Save to…').click();
     await page.locator('.folder-choices').getByText('Only here').click();
-    await page.locator('#toast.show', { hasText: 'Saved to 📁 Only here ✓' }).waitFor();
+    await said(page, 'Saved to 📁 Only here ✓');
     await expect.poll(() => card.getByText(/newsletter/i).count()).toBe(0);
   };
   await keepHere('Day at the hills');
@@ -160,8 +159,7 @@ test('a newsletter that was laid out goes without what has been kept back since,
   await page.click('#nav-newsletter');
   await page.getByRole('button', { name: '📤 Publish', exact: true }).last().click();
   await page.getByRole('button', { name: '📤 Publish now', exact: true }).click();
-  const said = '✓ Sent to 1 recipient · 1 moment left out: deleted or made private since';
-  await page.locator('#toast', { hasText: said }).waitFor();
+  await said(page, '✓ Sent to 1 recipient · 1 moment left out: deleted or made private since');
   const mails = JSON.stringify(relay.account().sent);
   expect([mails.includes('Day at the sea'), mails.includes('Day at the hills')]).toEqual([true, false]);
 

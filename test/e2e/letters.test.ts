@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, onTestFinished, test } from 'vitest';
 import { sampleDrawing } from '../../tools/sample-photos';
-import { launch, sure } from './app';
+import { launch, said, sure } from './app';
 import { isLive, joinedBy, localRelay, phoneOf } from './family';
 
 test('a child’s letter is photographed, written down, shared with the other parent and read again', async () => {
@@ -100,10 +100,6 @@ test('a child’s letter is photographed, written down, shared with the other pa
 
 function card(page: Page, title: string) {
   return page.getByRole('article', { name: title, exact: true });
-}
-
-function said(page: Page, words: string): Promise<void> {
-  return page.locator('#toast.show', { hasText: words }).waitFor();
 }
 
 function widthOf(page: Page, image: string): Promise<number | undefined> {

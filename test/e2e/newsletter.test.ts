@@ -9,7 +9,7 @@ import { findBrowser } from '../../src/shell/browser/find';
 import { sentPage } from '../../tools/relay/sent-page';
 import { startRelay } from '../../tools/relay/server';
 import { samplePhoto } from '../../tools/sample-photos';
-import { launch, saveDialog, sure } from './app';
+import { launch, said, saveDialog, sure } from './app';
 import { phoneOf } from './family';
 
 test('a month becomes a newsletter that is reworded, kept over a restart, printed, and mailed once', async () => {
@@ -34,7 +34,6 @@ test('a month becomes a newsletter that is reworded, kept over a restart, printe
     },
   });
   const button = (name: string) => app.page.getByRole('button', { name, exact: true });
-  const said = (words: string) => app.page.locator('#toast', { hasText: words }).waitFor();
   const generate = async () => {
     await app.page.getByText('synced · relay · live').waitFor();
     await app.page.click('#nav-newsletter');
@@ -49,14 +48,14 @@ test('a month becomes a newsletter that is reworded, kept over a restart, printe
   await preview.getByText('It has the sea in it.').waitFor();
   await expect.poll(() => widths(preview.locator('article img'))).toEqual([1600, 1600]);
   await button('💾 Save').last().click();
-  await said('Draft saved');
+  await said(app.page, 'Draft saved');
 
   await app.restart();
   await generate();
   await sure(app.page);
   await app.page.getByRole('textbox', { name: 'Title' }).getByText('Sandy News').waitFor();
   await button('PDF').click();
-  await said('PDF ready to share');
+  await said(app.page, 'PDF ready to share');
   const { text } = await extractText(await getDocumentProxy(new Uint8Array(readFileSync(pdf))), {
     mergePages: true,
   });
@@ -64,7 +63,7 @@ test('a month becomes a newsletter that is reworded, kept over a restart, printe
 
   await button('📤 Publish').last().click();
   await button('📤 Publish now').dblclick();
-  await said('✓ Sent to 1 recipient');
+  await said(app.page, '✓ Sent to 1 recipient');
   const { sent } = relay.account();
   expect(sent.map(({ to }) => to)).toEqual([['nana@mail.example']]);
   const mail = await opened(sentPage(sent[0]!));
@@ -76,7 +75,7 @@ test('a month becomes a newsletter that is reworded, kept over a restart, printe
 
   await app.restart();
   await generate();
-  await said('What was ready that month has already gone out in a newsletter');
+  await said(app.page, 'What was ready that month has already gone out in a newsletter');
 });
 
 test('a child’s newsletter is called off since a phone deletes one of its photos, and taken up again; a missed mail and a card find their people', async () => {
@@ -138,7 +137,7 @@ test('a child’s newsletter is called off since a phone deletes one of its phot
   // No question whether to send it "again": nobody has it.
   await button('📤 Publish').last().click();
   await button('📤 Publish now').click();
-  await app.page.locator('#toast', { hasText: '✓ Sent to 1 recipient · 1 failed' }).waitFor();
+  await said(app.page, '✓ Sent to 1 recipient · 1 failed');
   await hint('SENT');
   await button('📤 Publish').last().click();
   await button('📤 Publish now').click();

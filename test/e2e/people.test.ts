@@ -3,7 +3,7 @@ import type { Child, Person } from '../../src/shared/document';
 import { pairPhone } from '../../tools/phone';
 import { startRelay } from '../../tools/relay/server';
 import { samplePhoto } from '../../tools/sample-photos';
-import { launch } from './app';
+import { launch, said } from './app';
 
 test('a parent writes down the family’s people, a phone joins and adds to them, and nobody is lost', async () => {
   const relay = await startRelay();
@@ -11,7 +11,6 @@ test('a parent writes down the family’s people, a phone joins and adds to them
   const ava = { id: 'ava', name: 'Ava', dob: '2019-03-02' };
   const app = await launch({ relay, data: { config: { setupComplete: true }, family: [ava] } });
   const { page } = app;
-  const said = (words: string) => page.locator('#toast.show', { hasText: words }).waitFor();
   const button = (name: string) => page.getByRole('button', { name, exact: true });
   await page.getByText('synced · relay · live').waitFor();
 
@@ -23,7 +22,7 @@ test('a parent writes down the family’s people, a phone joins and adds to them
   await page.mouse.click(5, 5);
   await page.locator('.veil').getByText('Cancel').click();
   await button('Save').click();
-  await said('Saved ✓');
+  await said(page, 'Saved ✓');
   await page.getByText('Newsletter Subscribers (1)').waitFor();
 
   await page.getByText('Use mobile app').click();
@@ -55,7 +54,7 @@ test('a parent writes down the family’s people, a phone joins and adds to them
   });
   await page.getByText('✏️ Edit picture').waitFor();
   await button('Save').click();
-  await said('Saved ✓');
+  await said(page, 'Saved ✓');
 
   await app.restart();
   await app.page.click('#nav-family');

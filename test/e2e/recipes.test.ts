@@ -8,7 +8,7 @@ import type { Lists } from '../../src/shared/document';
 import { findBrowser } from '../../src/shell/browser/find';
 import { sentPage } from '../../tools/relay/sent-page';
 import { startRelay } from '../../tools/relay/server';
-import { launch, sure } from './app';
+import { launch, said, sure } from './app';
 
 test('a recipe is written, printed on one sheet, mailed and published, and its link taken back', async () => {
   const relay = await startRelay();
@@ -27,7 +27,6 @@ test('a recipe is written, printed on one sheet, mailed and published, and its l
   const { page } = app;
   const elsewhere = await otherBrowser();
   const button = (name: string) => page.getByRole('button', { name, exact: true });
-  const said = (words: string) => page.locator('#toast.show', { hasText: words }).waitFor();
   await answerPicker(page, photoFile);
   await page.getByText('synced · relay · live').waitFor();
 
@@ -38,8 +37,8 @@ test('a recipe is written, printed on one sheet, mailed and published, and its l
   await page.getByLabel('Ingredients').fill(lines(20, 'ml of the good stock'));
   await page.getByLabel('Method').fill(lines(14, 'hours in the oven, then turn it and baste it well'));
   await button('📷 Add photo').click();
-  // On a slow machine the message can be gone again before the click is through.
-  await Promise.all([said('Recipe saved ✓'), button('Save').click()]);
+  await button('Save').click();
+  await said(page, 'Recipe saved ✓');
   const photoOf = async (): Promise<string> => {
     const { recipes } = (await page.evaluate(() => kinhaven.storage.get('lists'))) as Lists;
     return String(recipes.items[0]!.photo);
@@ -56,7 +55,7 @@ test('a recipe is written, printed on one sheet, mailed and published, and its l
   await button('📤 Share').click();
   await page.getByLabel('Nana Rosemary').check();
   await button('📧 Email the recipe').click();
-  await said('📧 Emailed to 1 ✓');
+  await said(page, '📧 Emailed to 1 ✓');
   await elsewhere.setContent(sentPage(relay.account().sent[0]!));
   const mail = elsewhere.frameLocator('iframe');
   await mail.getByText('20 ml of the good stock').waitFor();
@@ -83,7 +82,7 @@ test('a recipe is written, printed on one sheet, mailed and published, and its l
   await button("🔗 Links you've published").click();
   await button('🚫 Take it down').click();
   await sure(page);
-  await said('Link taken down ✓');
+  await said(page, 'Link taken down ✓');
   for (const address of [link, `${link}.jpg`]) expect((await elsewhere.goto(address))?.status()).toBe(404);
 });
 

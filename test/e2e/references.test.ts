@@ -8,7 +8,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { _calAddDaysStr, getTodayStr } from '../../src/shared/days';
 import type { FamilyDocument, Moment } from '../../src/shared/document';
 import { samplePhoto } from '../../tools/sample-photos';
-import { launch, type App } from './app';
+import { launch, said, type App } from './app';
 import { isLive, joinedBy, localRelay, phoneOf, stored } from './family';
 
 const day = (days: number) => _calAddDaysStr(getTodayStr(), days);
@@ -168,7 +168,7 @@ test('a child, a folder and a moment have their present names wherever something
   await first.getByLabel('File under').selectOption('Ava');
   await first.locator('#fileFolderSelect').selectOption('School');
   await first.locator('#fileBtn').click();
-  await hers.page.locator('#toast', { hasText: 'Filed in' }).waitFor();
+  await said(hers.page, 'Filed in');
   await relay.receive({ ...mail, subject: 'Tuesday' });
   const suggested = async ({ page }: App) => {
     const waiting = await openMail(page, 'Tuesday');

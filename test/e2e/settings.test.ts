@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, onTestFinished, test } from 'vitest';
-import { launch, type App } from './app';
+import { launch, said, type App } from './app';
 import { isLive, joinedBy, localRelay, phoneOf, stored } from './family';
 
 const school = { id: 'f-school', name: 'School', icon: '🎓', type: 'custom' };
@@ -121,7 +121,6 @@ test('what the disk refused isn’t called saved, and what stays on this compute
   expect(await app.page.getByRole('switch', { name: 'Calendar changes' }).isChecked()).toBe(false);
 });
 
-const said = (page: Page, words: string) => page.locator('#toast.show', { hasText: words }).waitFor();
 const card = (page: Page, title: string) => page.getByLabel(title, { exact: true });
 const notifyOf = async (app: App) => (await stored(app)).config.notify;
 

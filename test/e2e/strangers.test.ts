@@ -6,7 +6,7 @@ import sharp from 'sharp';
 import { expect, onTestFinished, test } from 'vitest';
 import type { Lists } from '../../src/shared/document';
 import { samplePhoto } from '../../tools/sample-photos';
-import { launch, saveDialog } from './app';
+import { launch, said, saveDialog } from './app';
 import { act, localRelay } from './family';
 
 /** Stands in each photo, where the camera writes what it knows. */
@@ -48,7 +48,6 @@ test('by no way do strangers learn where a photo was taken', async () => {
     },
   });
   await page.getByText('synced · relay · live').waitFor();
-  const said = (words: string) => page.locator('#toast.show', { hasText: words }).waitFor();
   const web = await request.newContext({ ignoreHTTPSErrors: true });
   onTestFinished(() => web.dispose());
   const published = async () => {
@@ -82,19 +81,19 @@ test('by no way do strangers learn where a photo was taken', async () => {
   await act(page, 'shareRecipeFolder', { id: 'sweets' });
   await page.getByLabel('Nana').check();
   await page.getByRole('button', { name: '📧 Email the folder' }).click();
-  await said('📧 Emailed to 1 ✓');
+  await said(page, '📧 Emailed to 1 ✓');
   expect(await seen(mailed().slice(0, 2))).toEqual([upright, across]);
 
   await page.click('#nav-newsletter');
   await page.click('#nlGo');
   await page.getByRole('button', { name: 'PDF', exact: true }).click();
-  await said('PDF ready to share');
+  await said(page, 'PDF ready to share');
   const printed = readFileSync(pdf, 'latin1');
   expect([printed.match(/DCTDecode/g)?.length, printed.includes(CAMERA)]).toEqual([3, false]);
 
   await page.getByRole('button', { name: '📤 Publish', exact: true }).last().click();
   await page.getByRole('button', { name: '📤 Publish now', exact: true }).click();
-  await said('✓ Sent to 1 recipient');
+  await said(page, '✓ Sent to 1 recipient');
   expect(await seen(mailed().slice(0, 2))).toEqual([upright, across]);
 
   // The family's own files are as the camera left them.
