@@ -21,9 +21,12 @@ export function namesOf(tags: Moment['tags']): string[] {
   return [tags ?? []].flat().flatMap((id) => personById(id)?.name || asId(own(_formerNames, id)) || []);
 }
 
-/** To call before a contact goes: the tags on past moments hold only the id. */
-export function keepName(id: string): void {
-  const name = personById(id)?.name;
+/**
+ * To call before a contact goes: the tags on past moments hold only the id. `told`: its name for a computer that never had the
+ * contact.
+ */
+export function keepName(id: string, told = ''): void {
+  const name = personById(id)?.name || told;
   if (name) put((state.config._formerNames ??= {}), id, name);
 }
 

@@ -14,6 +14,7 @@ import { deleteNote } from '../lists/notes';
 import { removeShopCat } from '../lists/shopping';
 import { followEntry, tellWhatIsFollowed } from '../lists/todo-entry';
 import { updateEventText } from '../moments/store';
+import { namesOf } from '../people/contacts';
 import { removeChild } from '../people/children';
 import { tellOfFirstList } from '../sharing/first-lists';
 import { isKeptToAdmin } from '../sharing/folders';
@@ -855,6 +856,12 @@ test.each([
   state.people = [];
   await fold({ ...turnOn, id: 'seed-nl-nan' });
   expect(state.people).toEqual([]);
+});
+
+test('who left the contacts before this computer joined is still named on photos', async () => {
+  const person = { id: 'nana', _deleted: true, updatedAt: 5, name: 'Nana Rose' };
+  await fold({ kind: 'people-op', id: 'seed-del-nana', ts: 5, person });
+  expect(namesOf(['nana'])).toEqual(['Nana Rose']);
 });
 
 test.each([true, false])(

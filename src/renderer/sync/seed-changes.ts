@@ -40,7 +40,7 @@ const NAMED_BY: { readonly [op: string]: string } = {
 };
 
 export function deletions(): Op[] {
-  const { deletedMoments, deletedFolders, deletedPeople, _gone } = state.config;
+  const { deletedMoments, deletedFolders, deletedPeople, _gone, _formerNames = {} } = state.config;
   const told = { ...deletedMoments, ...deletedFolders, ...deletedPeople };
   const each = (deleted: object | undefined, tell: (id: string, at: number) => Fields[]) =>
     Object.entries(deleted ?? {}).flatMap(([id, noted]) => {
@@ -52,7 +52,7 @@ export function deletions(): Op[] {
     ...each(deletedMoments, (eventId) => [{ kind: 'event-del', eventId }]),
     ...each(deletedFolders, (id) => [{ kind: 'folder-op', folder: { id, _deleted: true } }]),
     ...each(deletedPeople, (id, updatedAt) => [
-      { kind: 'people-op', person: { id, _deleted: true, updatedAt } },
+      { kind: 'people-op', person: { id, _deleted: true, updatedAt, name: own(_formerNames, id) } },
     ]),
     ...each(_gone, (id) => (Object.hasOwn(told, id) ? [] : unmarked(id))),
     ...each(madePrivate('cats'), (containerId) => [

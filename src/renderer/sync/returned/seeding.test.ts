@@ -138,6 +138,7 @@ test('the copy holds what is shared, small things first, and no film', async () 
       // Both were shared until then.
       _at: { 'who sees mine': 3, 'shut n2': 5, 'reach f1': 4 },
       deletedPeople: { gone: 1 },
+      _formerNames: { gone: 'Nana Rose' },
       // Somebody wrote on it before that was heard of. It can come back.
       _gone: { 'tl-old': 8 },
     },
@@ -186,6 +187,8 @@ test('the copy holds what is shared, small things first, and no film', async () 
   ]);
   // A phone has just turned the newsletter off, and knows nothing of the rest.
   expect([by('seed-ppl-gran')?.['person'].updatedAt, by('seed-nl-gran')?.['ts']]).toEqual([4, 9]);
+  // She is still on photos.
+  expect(by('seed-del-gone')?.['person']).toMatchObject({ _deleted: true, name: 'Nana Rose' });
   expect(by('seed-names')).toMatchObject({ kind: 'names-op', admin: 'Hannah', coparent: 'Ben' });
 });
 

@@ -164,7 +164,7 @@ function keepChanges(record: Moment, since = 0): void {
  */
 function subscription(op: Fields): () => void {
   const isSwitch = op.kind === 'people-nl-op';
-  const { id, email, _deleted } = isSwitch ? op : mapIn(op, 'person');
+  const { id, email, name, _deleted } = isSwitch ? op : mapIn(op, 'person');
   const ofEmail = () =>
     state.people.filter((each) => each.email?.toLowerCase() === asId(email).toLowerCase());
   const standIn = ofEmail().find(isStandIn);
@@ -174,10 +174,8 @@ function subscription(op: Fields): () => void {
     return () => {
       for (const made of ofEmail()) made._at = { rest: 0, canReceive: asTime(op.ts) };
     };
-  if (person && _deleted) {
-    keepSwitch(person);
-    keepName(person.id);
-  }
+  if (_deleted) keepName(asId(id), asId(name));
+  if (person && _deleted) keepSwitch(person);
   if (!person || _deleted) return nothing;
   if (!isSwitch) person.id = asId(id);
   const { at } = isSwitch ? aboutSubscriber(op) : aboutContact(op);
