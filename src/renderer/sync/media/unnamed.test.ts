@@ -37,6 +37,7 @@ test.each<[string, Roster['roster'], isLost: boolean]>([
     }));
     fakeBridge({
       'storage:set': () => true,
+      'relay:device-seeded': () => ({ ok: true }),
       'relay:snapshot-read': () => ({ ok: true, snapshot: null }),
       'relay:media-list': () => ({ ok: true, eventIds: ids, items }),
     });
@@ -58,8 +59,9 @@ test.each<[string, Roster['roster'], isLost: boolean]>([
     });
     ensureLists();
     ensureLettersCards();
-    document.body.innerHTML = '<p id="syncMachine"></p>';
-    const me = { joinedAt: ago(500), rejoinedAt: ago(2) };
+    document.body.innerHTML =
+      '<p id="syncMachine"></p><p id="syncResync"><i id="syncResyncText"></i><i id="syncResyncButton"></i></p>';
+    const me = { joinedAt: ago(500), rejoinedAt: ago(2), seedDue: { at: ago(2) } };
     const devices = {
       me: { role: 'admin', at: Date.now() },
       his: { role: 'coparent' },
@@ -72,6 +74,8 @@ test.each<[string, Roster['roster'], isLost: boolean]>([
     expect(document.getElementById('syncMachine')!.textContent.includes('what your phone sends')).toBe(
       isLost,
     );
+    // Nobody promises a copy from one that may have broken.
+    expect(document.getElementById('syncResync')!.hidden).toBe(isLost);
     expect(state.events.slice(1).map(({ id }) => id)).toEqual(isLost ? ['beach'] : []);
     if (!isLost) return;
     const beach = state.events[1]!;

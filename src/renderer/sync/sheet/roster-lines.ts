@@ -6,6 +6,7 @@ import { $, toast } from '../../core/basics';
 import { fmtWhen } from '../../core/dates';
 import { call } from '../../core/hooks';
 import { _sync } from '../../core/sync-state';
+import { isAuthor } from '../../sharing/author';
 import { isPhone, otherComputers } from '../../sharing/other-computers';
 import { FROM_PHONE } from '../media/unnamed';
 import { arePhonesBehind } from '../snapshot/push';
@@ -81,7 +82,9 @@ export function updateResyncRow(answer: Roster): void {
   const own = answer.roster[answer.self];
   const lastPull = Date.parse(_sync.relay.lastPull ?? '') || 0;
   const away = lastPull ? Date.now() - lastPull : 0;
-  if (own?.seedDue && isHelped(answer)) return catchingUp();
+  // One that was off for so long may have broken. The other parent's computers wait for hers all the same.
+  const mayCome = !isAuthor() || otherComputers(answer).some(([, { stale }]) => !stale);
+  if (own?.seedDue && mayCome && isHelped(answer)) return catchingUp();
   row.hidden = !own?.stale && away <= RESYNC_AWAY_MS;
   if (row.hidden) return;
   const time = lastPull ? ` ${Math.floor(away / DAY)} days` : ' a while';
