@@ -103,7 +103,8 @@ export async function quickSaveAttachment(item: InboxItem, each: Attached): Prom
     });
     call('renderFolderStrip');
     const place = `${folder.icon || '📁'} ${folder.name}`;
-    toast(saidOf(moment, `✓ Saved to ${place} in Kinhaven`), { sync: true });
+    const said = saidOf(moment, `✓ Saved to ${place} in Kinhaven`);
+    toast(said, { sync: said !== NOT_SAVED });
     return html`✓ Saved to ${place}
       <button
         class="button small"
