@@ -42,6 +42,20 @@ test('the whole screen comes up once for each loss; pill and banner stay until a
   expect(shown()).toEqual(['s-main', false, 'pill']);
 });
 
+test('what a parent is writing keeps the keyboard: the screen comes after that, unless access is back', async () => {
+  fakeBridge({ ...none, 'relay:auth-why': () => why });
+  const line = document.body.appendChild(document.createElement('textarea'));
+  for (const isBack of [true, false]) {
+    line.focus();
+    _setLockUi(true);
+    expect(shown()).toEqual(['s-main', true, 'pill lost']);
+    if (isBack) _setLockUi(false);
+    line.blur();
+    await new Promise((resolve) => setTimeout(resolve, 700));
+    expect(shown()[0]).toBe(isBack ? 's-main' : 's-disconnected');
+  }
+});
+
 test('the screen doesn’t cover the invite that somebody is entering', () => {
   fakeBridge({ ...none, 'relay:auth-why': () => why });
   showScreen('s-join-family');

@@ -3,6 +3,7 @@
 
 import { $, attempt, showScreen } from '../core/basics';
 import { findLeftFamilies, leftFamilies, wayBack } from '../core/family/left-families';
+import { areHandsFull, handsFree } from '../core/forms/dialogs';
 import { html, render, type Html } from '../core/markup';
 import { _sync } from '../core/sync-state';
 import { refreshCurrentView } from '../core/views';
@@ -23,10 +24,15 @@ export function _setLockUi(lost: boolean): void {
   }
   if (!_disconnectedShown) {
     _disconnectedShown = true;
-    // Whoever followed the link of a fresh invite is on the way back already.
-    if (!$('s-join-family')?.classList.contains('active')) showReconnect();
+    void showLoss();
   }
   void _tellDisconnectedWhy();
+}
+
+async function showLoss(): Promise<void> {
+  if (areHandsFull()) await handsFree();
+  // Whoever followed the link of a fresh invite is on the way back already.
+  if (_disconnectedShown && !$('s-join-family')?.classList.contains('active')) showReconnect();
 }
 
 export async function maybeShowDisconnected(): Promise<void> {

@@ -7,7 +7,7 @@
 import { actions, onBareVeil } from '../actions';
 import { focusPlaceOf, isNowhere } from '../focus';
 import { html, lines, type Html } from '../markup';
-import { watchWriting } from './writing';
+import { isTyping, watchWriting } from './writing';
 
 const A_MOMENT = 300;
 
@@ -182,8 +182,10 @@ export function tell(message: string): Promise<void> {
 
 /** Begins to answer the keys that belong to dialogs; called once, when the page starts. */
 export function listenForDialogs(page: Document = document): void {
-  // By this name the host asks.
-  Object.assign(globalThis, { askForHost });
+  // By this name the host asks, whatever a parent is doing.
+  Object.assign(globalThis, {
+    askForHost: (asked: HostQuestion) => handsFree().then(() => askForHost(asked)),
+  });
   // The same road as a click beside the card: it also settles an answer that the dialog owes.
   actions({ closeDialog: (element) => element.closest<HTMLElement>('.modal-veil, .veil')?.click() });
   page.addEventListener('keydown', (event) => {
@@ -203,10 +205,24 @@ export function isDialogOpen(): boolean {
   return !!topVeil();
 }
 
-/** Done once none is open: what a parent is writing keeps the keyboard. */
-export async function dialogsClosed(): Promise<void> {
+/** Whether what comes up by itself would take the keyboard from a parent: the next letters would go nowhere. */
+export function areHandsFull(): boolean {
+  return isDialogOpen() || isTyping();
+}
+
+/** To await before anything comes up by itself. */
+export function handsFree(): Promise<void> {
+  return over(areHandsFull);
+}
+
+/** Done once none is open. */
+export function dialogsClosed(): Promise<void> {
+  return over(isDialogOpen);
+}
+
+async function over(isGoingOn: () => boolean): Promise<void> {
   // Between two questions of one thing there is a moment without a dialog.
-  for (let calm = 0; calm < 2; calm = isDialogOpen() ? 0 : calm + 1)
+  for (let calm = 0; calm < 2; calm = isGoingOn() ? 0 : calm + 1)
     await new Promise((resolve) => setTimeout(resolve, A_MOMENT));
 }
 

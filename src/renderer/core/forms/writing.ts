@@ -10,6 +10,11 @@ const TYPED = [
   'input:not([type])',
 ].join();
 
+/** Whether somebody has the keyboard in a text, in a dialog or a view. */
+export function isTyping(page: Document = document): boolean {
+  return !!page.activeElement?.matches(`${TYPED}, input[type="search"], [contenteditable]`);
+}
+
 type Field = HTMLInputElement | HTMLTextAreaElement;
 
 interface Writing {
