@@ -34,6 +34,11 @@ export function writeTime(value: DateLike): string {
   return `${hours % 12 || 12}:${String(date.getMinutes()).padStart(2, '0')} ${hours < 12 ? 'am' : 'pm'}`;
 }
 
+/** "12 Jan 2027, 8:00 am" */
+export function dateAndTime(value: DateLike): string {
+  return `${writeDate(value, { day: 'numeric', month: 'short', year: 'numeric' })}, ${writeTime(value)}`;
+}
+
 /** The day in words, "Tue, 13 Jan 2026"; a text that is no date comes back as it is. */
 export function _niceDate(day: string | null | undefined): string {
   if (!day) return '';

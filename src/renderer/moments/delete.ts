@@ -17,7 +17,7 @@ import { isMadeHere, keepsArchive } from '../sharing/stays-here';
 import { retractFromPhones } from './archive-offer';
 import { filesOf, forgetDrained } from './media-files';
 import { _addedAt, isMedia } from './moment';
-import { fateOfMoment, stillGoes } from './newsletter';
+import { fateOf, stillGoes } from './newsletter';
 import { momentById, redrawMoments } from './store';
 import { _clipSender, _clipWaiting } from './waiting-clip';
 
@@ -97,6 +97,8 @@ function whyNot(): string {
 function question(moment: Moment): string {
   if (_clipWaiting(moment))
     return `This video is still arriving from ${_clipSender(moment)}.\n\nIf you delete it here, it will not arrive on this computer later. Delete it anyway?`;
-  const still = fateOfMoment(moment) === 'scheduled' ? `\n\n${stillGoes()}` : '';
-  return `Delete this entry? This cannot be undone.${still}`;
+  const waiting = state.newsletters.find(
+    (issue) => fateOf(issue) === 'scheduled' && issue.publishedEventIds?.includes(moment.id),
+  );
+  return `Delete this entry? This cannot be undone.${waiting ? `\n\n${stillGoes(waiting)}` : ''}`;
 }

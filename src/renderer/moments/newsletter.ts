@@ -2,6 +2,7 @@
 
 import type { Milliseconds, Moment, Newsletter, NewsletterItem } from '../../shared/document';
 import { toast } from '../core/basics';
+import { dateAndTime } from '../core/dates';
 import { saveConfig, saveEvents, saveNewsletters, state } from '../core/state';
 import { _sync } from '../core/sync-state';
 import { refresh } from '../core/views';
@@ -47,10 +48,11 @@ export function fateOfMoment(moment: Moment | undefined): Fate | null {
 }
 
 /** What is said of moments that are deleted while they wait there: the relay has that newsletter already, pictures and all. */
-export function stillGoes(count = 1): string {
+export function stillGoes({ scheduledFor = 0 }: Newsletter, count = 1): string {
+  const there = `in the newsletter that is scheduled for ${dateAndTime(scheduledFor)}`;
   return count === 1
-    ? 'It is in a newsletter that is scheduled, and still goes out with that. To keep it back, cancel that newsletter.'
-    : 'They are in a newsletter that is scheduled, and still go out with that. To keep them back, cancel that newsletter.';
+    ? `It is ${there}, and still goes out with that. To keep it back, cancel that newsletter.`
+    : `They are ${there}, and still go out with that. To keep them back, cancel that newsletter.`;
 }
 
 /** An issue of the archive has gone out now, whatever became of it before. */

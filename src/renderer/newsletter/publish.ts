@@ -2,6 +2,7 @@
 
 import type { RelayAnswer } from '../../shared/bridge/relay-rail';
 import { $, toast } from '../core/basics';
+import { dateAndTime } from '../core/dates';
 import { dateField, dayIn } from '../core/forms/date-field';
 import { titled } from '../core/forms/dialog-title';
 import { openDialog, type Dialog } from '../core/forms/dialogs';
@@ -24,7 +25,7 @@ import {
   pubStillOn,
 } from './recipients';
 import { _clearNLDraft, saveNLDraft } from './saved-drafts';
-import { dateAndTime, pubLoadScheduled } from './scheduled';
+import { pubLoadScheduled } from './scheduled';
 import { readyToKeep } from './sent';
 
 const HOUR = 3_600_000;

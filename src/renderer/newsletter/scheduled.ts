@@ -3,7 +3,7 @@
 import type { ScheduledEmail } from '../../shared/bridge/relay-rail';
 import type { Newsletter } from '../../shared/document';
 import { $, toast } from '../core/basics';
-import { writeDate, writeTime } from '../core/dates';
+import { dateAndTime } from '../core/dates';
 import { ask } from '../core/forms/dialogs';
 import { html, update, type Html } from '../core/markup';
 import { saveNewsletters, state } from '../core/state';
@@ -93,11 +93,6 @@ export async function pubCancelJob(id: string): Promise<void> {
   if (again) await draftAgain(again);
   drawBody();
   await pubLoadScheduled();
-}
-
-/** "12 Jan 2027, 8:00 am" */
-export function dateAndTime(at: number): string {
-  return `${writeDate(at, { day: 'numeric', month: 'short', year: 'numeric' })}, ${writeTime(at)}`;
 }
 
 function rowOf({ jobId, subject, sendAt, recipients }: ScheduledEmail): Html {

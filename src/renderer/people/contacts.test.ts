@@ -117,6 +117,11 @@ test('whoever is taken off hears nothing more, but for a newsletter that waits a
   );
   await toggleNewsletterSubscriber('nan@mail.example', true);
   expect(asked).toHaveBeenCalledOnce();
+  jobs.push({ jobId: 'july', sendAt: new Date(2030, 6, 1, 9).getTime(), recipients: 4 });
+  await toggleNewsletterSubscriber('nan@mail.example', false);
+  expect(asked).toHaveBeenLastCalledWith(
+    expect.stringMatching(/the newsletters that are scheduled for 1 June .* and 1 July /),
+  );
 });
 
 test('the retired list of subscribers becomes contacts once, and stays until they are on disk', async () => {

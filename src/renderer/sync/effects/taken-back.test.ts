@@ -14,7 +14,7 @@ import { foldOp } from '../fold';
 import { watchScheduled } from './taken-back';
 
 const sendAt = new Date(2030, 5, 1, 9).getTime();
-const asked = vi.fn<(question: string) => boolean>(() => false);
+const asked = vi.fn<(question: string) => boolean | null>(() => false);
 let jobs: object[];
 let ts = Date.now();
 
@@ -75,25 +75,48 @@ const filed = (eventId: string, folderId: string | null) => ({
   folderId,
 });
 
+const aWhile = () => new Promise((resolve) => setTimeout(resolve, 700));
+
 test('what other devices take back of a scheduled newsletter is asked about once, in one question', async () => {
   expect(await arrive(gone('other'))).toEqual([]);
   expect(await arrive(gone('sea'), filed('sun', 'f'), turned('Nana', false))).toEqual([
     expect.stringMatching(
-      /^“The sea” and 1 more moment were deleted .* They are in .*\n\nNana may still get .* 1 June 2030, 9:00 am/s,
+      /^The moment “The sea” and 1 more were deleted .* They are in .*\n\nNana may still get .* 1 June 2030, 9:00 am/s,
     ),
   ]);
   expect(await arrive(gone('sea'), turned('Nana', true))).toEqual([]);
-  expect(await arrive(gone('lake'))).toEqual([expect.stringMatching(/^“The lake” was deleted .* It is in /)]);
+  expect(await arrive(gone('lake'))).toEqual([
+    expect.stringMatching(/^The moment “The lake” was deleted .* It is in /),
+  ]);
 });
 
-test('nothing is asked over an open dialog, nor of what has come back or been called off by then', async () => {
+test('nothing is asked while a parent writes, nor of what has come back or been called off by then', async () => {
   const { close } = openDialog(html`<h2>A form</h2>`);
   const passes = [arrive(filed('sun', 'f')), arrive(filed('sun', null), gone('sea'))];
-  await new Promise((resolve) => setTimeout(resolve, 700));
-  expect(asked).not.toHaveBeenCalled();
+  await aWhile();
+  const line = document.body.appendChild(document.createElement('input'));
+  line.focus();
   close();
-  expect((await Promise.all(passes)).flat()).toEqual([expect.stringMatching(/^“The sea” was deleted/)]);
+  await aWhile();
+  expect(asked).not.toHaveBeenCalled();
+  line.blur();
+  expect((await Promise.all(passes)).flat()).toEqual([expect.stringMatching(/“The sea” was deleted/)]);
 
   jobs = [];
   expect(await arrive(gone('lake'))).toEqual([]);
+});
+
+test('a click beside the question is no answer, and each newsletter has its own, as long as it waits', async () => {
+  const [june] = state.newsletters as [Newsletter];
+  june.publishedEventIds = ['sea'];
+  const later = sendAt + 86_400_000;
+  state.newsletters.push({ ...june, id: 'july', scheduledFor: later, publishedEventIds: ['lake'] });
+  jobs.push({ jobId: 'july', sendAt: later, recipients: 2 });
+  const [ofSea, ofLake] = ['“The sea” .* 1 Jun', '“The lake” .* 2 Jun'].map((words) =>
+    expect.stringMatching(new RegExp(words)),
+  );
+  asked.mockReturnValueOnce(null);
+  expect(await arrive(gone('sea'), gone('lake'))).toEqual([ofSea]);
+  expect(await arrive()).toEqual([ofSea, ofLake]);
+  expect(await arrive()).toEqual([]);
 });
