@@ -16,12 +16,12 @@ export function $<E extends HTMLElement = HTMLElement>(id: string): E | null {
   return document.getElementById(id) as E | null;
 }
 
-/** The id of a moment, a letter, a contact or an inbox item made here. Ops and list items take `_lid`. */
 /** What stands in a field, without the blanks around it. */
 export function valueOf(id: string): string {
   return $<HTMLInputElement>(id)?.value.trim() ?? '';
 }
 
+/** The id of a moment, a letter, a contact or an inbox item made here. Ops and list items take `_lid`. */
 export function uid(): string {
   return crypto.randomUUID();
 }

@@ -176,7 +176,8 @@ test('the phones get the whole family, and no file of this computer', async () =
   expect(toast()).toBe('Only the family’s own computer can do this');
   setSnapDirty(false);
   await runFlipUndo(button);
-  expect([state.config.archiveMachine, _snapDirty, passes.mock.lastCall]).toEqual([false, true, [false]]);
+  expect([state.config.archiveMachine, _sync.relay.archiveOnly]).toEqual([false, false]);
+  expect([_snapDirty, passes.mock.lastCall]).toEqual([true, [false]]);
   expect([toast(), button.textContent]).toEqual([
     'Handover undone — this computer runs the family again ✓',
     'Undo the handover',

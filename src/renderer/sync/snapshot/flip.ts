@@ -59,6 +59,7 @@ export async function runFlipUndo(button?: Button): Promise<void> {
   await withButton(button, 'Undoing…', 'Undo the handover', async () => {
     const answer = await kinhaven.relay.flipUndo().catch(failed);
     if (!answer.ok) return tell(answer.error || 'Couldn’t undo.');
+    Object.assign(_sync.relay, { archiveOnly: false, flippedAt: null });
     await setArchive(false);
     // The next snapshot, without the stamp, takes the place of the last one.
     setSnapDirty(true);
