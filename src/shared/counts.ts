@@ -1,8 +1,8 @@
-// How many, as the family reads it. The system's own language may write 1,204 as a fraction.
+// How many, as the family reads it: grouped as on the rest of its computer.
 
-/** "1,204" */
+/** "1,204", or "1.204" on a German computer. */
 export function grouped(count: number): string {
-  return count.toLocaleString('en-AU');
+  return count.toLocaleString();
 }
 
 /** "1 photo", "1,204 photos" */

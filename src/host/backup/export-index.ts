@@ -2,6 +2,7 @@
 // click on any computer, with no script and nothing from outside the backup.
 
 import { basename } from 'node:path/posix';
+import { grouped } from '../../shared/counts';
 import { groupBy } from '../../shared/date-engine/layout';
 import { escHtml } from '../../shared/escape';
 import { MIRROR } from './bundle-parts';
@@ -66,7 +67,7 @@ export function indexHtml({ entries = [], notes = [], meta = {} }: PageInput): s
 <body>
 <header>
 <h1>${family} — the whole archive</h1>
-<p>${entries.length.toLocaleString()} photos and videos${years}, with the words that came with them. Every file beside this page is an ordinary photo or video — open, copy or move them with anything. Nothing here needs Kinhaven, an account or an internet connection.</p>
+<p>${grouped(entries.length)} photos and videos${years}, with the words that came with them. Every file beside this page is an ordinary photo or video — open, copy or move them with anything. Nothing here needs Kinhaven, an account or an internet connection.</p>
 ${meta.createdAt ? `<p>Exported ${escHtml(meta.createdAt)}.</p>` : ''}
 </header>
 ${entries.length ? months(entries) : '<p>No photos or videos in this export yet.</p>'}

@@ -2,6 +2,7 @@
 
 import type { FinishedBackup } from '../../shared/bridge/backup';
 import { fmtBytes } from '../../shared/bytes';
+import { grouped } from '../../shared/counts';
 import type { PlanStats } from './export-plan';
 
 type Failing = { why: string; fix: string };
@@ -38,7 +39,7 @@ export function haltText(
   const { files, expected, bytes, totalBytes } = went;
   return marker(webSite, [
     'THIS BACKUP DID NOT FINISH',
-    `${why}\nIt stopped after ${files.toLocaleString()} of ${expected.toLocaleString()} files (${fmtBytes(bytes)} of ${fmtBytes(totalBytes)}).`,
+    `${why}\nIt stopped after ${grouped(files)} of ${grouped(expected)} files (${fmtBytes(bytes)} of ${fmtBytes(totalBytes)}).`,
     `WHAT THIS FOLDER IS\nEverything that did copy, kept exactly as it was. Nothing was thrown away, and the photos in kinhaven-data/ open now, but ${NOT_THE_ONLY_COPY}.`,
     `WHAT TO DO\n${fix}\nThen ${AGAIN}. That makes a fresh, complete copy, and after it you can delete this folder.`,
   ]);
@@ -55,9 +56,9 @@ export function failureText({ why, fix }: Failing, webSite: string): string {
 
 export function readMeText(about: ReadMe): string {
   const { stamp, files, bytes, stats, unreadable, verified, webSite } = about;
-  const media = stats.media ? ` · ${stats.media.toLocaleString()} photos and videos` : '';
+  const media = stats.media ? ` · ${grouped(stats.media)} photos and videos` : '';
   return paragraphs([
-    `KINHAVEN BACKUP — ${stamp}\n${files.toLocaleString()} files · ${fmtBytes(bytes)}${media}`,
+    `KINHAVEN BACKUP — ${stamp}\n${grouped(files)} files · ${fmtBytes(bytes)}${media}`,
     'This folder is a complete copy of your family’s archive.\nStore it somewhere safe: an external hard drive at home is ideal.',
     `WHERE YOUR PHOTOS ARE\n${wherePhotosAre(about)}`,
     'NOTHING IS LOCKED IN\nEvery photo and video here is an ordinary file. This folder stays your family’s archive even if you stop using Kinhaven.',
@@ -69,7 +70,7 @@ export function readMeText(about: ReadMe): string {
     'On a new computer everything comes back, but the secure link to your phone and the rest of the family is set up again: choose "Enter a code" when Kinhaven asks for it, and paste the pairing code from your phone. It takes two minutes.',
     'WHY THIS FOLDER HOLDS NO PASSWORDS OR KEYS\nYour family’s encryption key stays on your computer, in its own keychain, never on a drive that can be lost or lent. That is why a restore asks you to link the computer up again, and why someone who finds this drive gets the archive but never your account.',
     unreadable > 0 &&
-      `NOT EVERYTHING COPIED\n${unreadable.toLocaleString()} file(s) could not be read or copied and are listed in backup-manifest.json. Usually that is a photo imported from another folder that was moved or deleted after it was linked. Everything else is complete.`,
+      `NOT EVERYTHING COPIED\n${grouped(unreadable)} file(s) could not be read or copied and are listed in backup-manifest.json. Usually that is a photo imported from another folder that was moved or deleted after it was linked. Everything else is complete.`,
     !verified &&
       `PLEASE RUN THIS AGAIN\nKinhaven looked over this folder after writing it, and what landed does not match what it set out to copy. Nothing on your computer was changed. Please ${AGAIN}, ideally onto a different drive.`,
     `Your data never left your own devices. That's the point. — ${webSite}`,
@@ -78,16 +79,15 @@ export function readMeText(about: ReadMe): string {
 
 function wherePhotosAre({ stats, readable, readableWhy }: ReadMe): string {
   const { duplicates, undated } = stats;
-  const count = (n: number) => n.toLocaleString();
   const duplicateNote =
     duplicates > 0 &&
-    `(${duplicates === 1 ? 'One file turned out to be an exact copy of a photo' : `${count(duplicates)} files turned out to be exact copies of photos`} already in this backup, since syncing can save the same photo twice. Each photo is listed once; extra copies are untouched inside kinhaven-data.)`;
+    `(${duplicates === 1 ? 'One file turned out to be an exact copy of a photo' : `${grouped(duplicates)} files turned out to be exact copies of photos`} already in this backup, since syncing can save the same photo twice. Each photo is listed once; extra copies are untouched inside kinhaven-data.)`;
   if (readable === 'link' || readable === 'copy')
     return joined([
       'Open "Your archive.html": one page with every photo and video in date order, with the captions you wrote. It needs no app and no internet.',
       'Or browse "Photos by date" in Finder or any other file manager: year, then month, every file named for the day it was taken.',
       undated > 0 &&
-        `(${count(undated)} of these had no record of when they were taken, so they carry the day they arrived on this computer.)`,
+        `(${grouped(undated)} of these had no record of when they were taken, so they carry the day they arrived on this computer.)`,
       duplicateNote,
       readable === 'link'
         ? 'These take no extra room: they are the same files as those in kinhaven-data, under a readable name.'

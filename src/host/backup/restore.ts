@@ -7,6 +7,7 @@ import { mkdir } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import type { RestoreResult } from '../../shared/bridge/backup';
 import { fmtBytes } from '../../shared/bytes';
+import { grouped } from '../../shared/counts';
 import { isInside } from '../archive/places';
 import type { Host } from '../core/host';
 import { MIRROR } from './bundle-parts';
@@ -154,7 +155,7 @@ export async function prepareTakeBack(path: string, host: RestoreHost): Promise<
 }
 
 function stopped(error: unknown, files: number): string {
-  const after = `it stopped after ${files.toLocaleString()} files`;
+  const after = `it stopped after ${grouped(files)} files`;
   const isFull = ['ENOSPC', 'EDQUOT'].includes(codeOf(error)) && (error as CopyFailure).end !== 'from';
   return isFull
     ? `This computer hasn’t enough free room for that backup (${after}). ${UNTOUCHED} Make some room and try again.`

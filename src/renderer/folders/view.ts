@@ -1,6 +1,5 @@
 // A folder's own view: its moments as cards, newest first, and above them the years and months of a big folder.
 
-import { counted, grouped } from '../../shared/counts';
 import { MONTHS } from '../../shared/days';
 import type { Folder } from '../../shared/document';
 import { $, _otherParentName } from '../core/basics';
@@ -173,13 +172,14 @@ function labelOf(y: Year, m: number | null, withYear: boolean): string {
 
 /** "1 item", "12,480 items" */
 export function itemsOf(count: number): string {
-  return counted(count, 'item');
+  return `${count.toLocaleString('en')} ${count === 1 ? 'item' : 'items'}`;
 }
 
 export function _folderMoreHtml(folderId: string, shown: number, total: number): Html | null {
   if (shown >= total) return null;
+  const [some, all] = [shown, total].map((count) => count.toLocaleString('en'));
   return html`<p class="folder-more" id="folder-more-${folderId}" data-folder="${folderId}">
-    Showing the newest ${grouped(shown)} of ${grouped(total)} — scroll for more
+    Showing the newest ${some} of ${all} — scroll for more
   </p>`;
 }
 
