@@ -8,6 +8,7 @@ import {
   readdirSync,
   readFileSync,
   rmSync,
+  statSync,
   writeFileSync,
 } from 'node:fs';
 import { createServer } from 'node:https';
@@ -109,7 +110,7 @@ async function world() {
     onTestFinished(() => void running.kill());
     return running;
   }
-  return { release, start, installed, run, downloads, disk, line, feedFile: join(offered, 'feed.json') };
+  return { dir, release, start, installed, run, downloads, disk, line, feedFile: join(offered, 'feed.json') };
 }
 
 test('a newer build comes home while the app runs, takes its place at the quit, and then clears away the old one', async () => {
@@ -160,6 +161,29 @@ test('whoever else is logged in keeps the version that they run, and the one tha
   await once(running, 'exit');
   await start('2.0.0').installation.tidy();
   expect(installed()).toEqual({ starts: '2.0.0', versions: ['2.0.0'] });
+});
+
+test('two who are logged in bring the same update home at once, and neither harms the other’s', async () => {
+  const { release, start, installed, dir } = await world();
+  const [tried, go] = [join(dir, 'tried'), join(dir, 'go')];
+  await release('2.0.0', `#!/bin/sh\necho >>'${tried}'\nuntil rm '${go}' 2>/dev/null; do sleep 0.05; done\n`);
+  const unpacking = () => existsSync(tried) && readFileSync(tried).length;
+  const one = start();
+  await one.client.check();
+  await expect.poll(unpacking, PATIENT).toBe(1);
+  const other = start();
+  await other.client.check();
+  await expect.poll(unpacking, PATIENT).toBe(2);
+  const home = () => [one, other].filter(({ kinds }) => kinds().at(-1) === 'downloaded').length;
+  writeFileSync(go, '');
+  await expect.poll(home, PATIENT).toBe(1);
+  // The first of them starts it at once.
+  const [runtime] = (one.client.install() ?? other.client.install())!;
+  const { ino } = statSync(runtime!);
+  writeFileSync(go, '');
+  await expect.poll(home, PATIENT).toBe(2);
+  expect(statSync(runtime!).ino).toBe(ino);
+  expect(installed()).toEqual({ starts: '2.0.0', versions: ['1.0.0', '2.0.0'] });
 });
 
 /** Nine builds are packed and unpacked, which takes its time on a busy computer. */

@@ -4,7 +4,7 @@
 
 import { execFile } from 'node:child_process';
 import { existsSync, readFileSync } from 'node:fs';
-import { mkdir, open, readdir, rename, rm } from 'node:fs/promises';
+import { mkdtemp, open, readdir, rename, rm, stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { promisify } from 'node:util';
 import { _atomicWriteSync } from '../core/atomic-write';
@@ -25,6 +25,11 @@ export interface Installation {
   readonly tidy: () => Promise<void>;
 }
 
+/** What a folder's name begins with while a version is being unpacked into it. */
+const UNPACKED = '.unpacked';
+/** It takes less than this. */
+const UNPACKING = 60 * 60_000;
+
 /** Null when the app wasn't unpacked from an archive of ours. `appDir` is the folder of the built app. */
 export function findInstallation(
   appDir: string,
@@ -41,7 +46,6 @@ export function findInstallation(
     join(versions, version, runtimeName(platform)),
     join(versions, version, 'app', 'main.js'),
   ];
-  const unpacked = join(versions, '.unpacked');
 
   return {
     downloads: join(root, 'downloads'),
@@ -55,13 +59,14 @@ export function findInstallation(
 
     async add(archive, version) {
       if ([own, next()].includes(version)) throw new Error(`Kinhaven ${version} is in use`);
-      await rm(unpacked, { recursive: true, force: true });
-      await mkdir(unpacked);
+      const unpacked = await mkdtemp(join(versions, UNPACKED));
       try {
         await unpack(archive, unpacked, platform);
         const fresh = join(unpacked, rootInArchive(platform), 'versions', version);
         await tryRuntime(join(fresh, runtimeName(platform)));
         await flush(fresh, platform);
+        // Somebody else who is logged in may have brought it home, too, and run it by now.
+        if (next() === version) return;
         await rm(join(versions, version), { recursive: true, force: true });
         await rename(fresh, join(versions, version));
       } finally {
@@ -70,11 +75,16 @@ export function findInstallation(
     },
 
     async tidy() {
-      await rm(unpacked, { recursive: true, force: true });
-      // A newer one waits for the quit of somebody else who is logged in.
-      for (const name of await readdir(versions))
-        if (name !== own && isNewer(next(), name))
-          await removeUnused(join(versions, name), platform).catch(() => undefined);
+      for (const name of await readdir(versions)) {
+        const home = join(versions, name);
+        try {
+          if (name.startsWith(UNPACKED)) await removeLeftBehind(home);
+          // A newer one waits for the quit of somebody else who is logged in.
+          else if (name !== own && isNewer(next(), name)) await removeUnused(home, platform);
+        } catch {
+          // It stays until the next start.
+        }
+      }
     },
   };
 }
@@ -128,6 +138,11 @@ async function tryRuntime(runtime: string): Promise<void> {
   } catch (cause) {
     throw new Error('This computer can’t run the new version', { cause });
   }
+}
+
+/** Somebody else who is logged in may be unpacking a version into a younger one. */
+async function removeLeftBehind(unpacked: string): Promise<void> {
+  if (Date.now() - (await stat(unpacked)).mtimeMs > UNPACKING) await rm(unpacked, { recursive: true });
 }
 
 /** Somebody else who is logged in may run an earlier version, and needs its files until they restart the app. */
