@@ -66,9 +66,11 @@ shell.onAllWindowsClosed(() => {
 // At the end of a log-on some systems send the last of them right behind the second.
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => shell.quit());
 
+let hasFailed = false;
 try {
   await start();
 } catch (error) {
+  hasFailed = true;
   errors._logMainError('start', error);
   await shell.alert('Kinhaven can’t start', startTrouble(error, shell.userDataDir));
   process.exit(1);
@@ -80,8 +82,12 @@ async function start(): Promise<void> {
     shell.relaunchAfterExit([...successor, ...process.argv.slice(2)]);
     return shell.quit();
   }
-  if (!(await shell.claimSingleInstance((argv) => window._deliverLink(_linkFromArgv(argv)))))
-    return shell.quit();
+  const isFirst = await shell.claimSingleInstance((argv) => {
+    // The trouble may be over, and the box that speaks of it out of sight: the later launch takes its place.
+    if (hasFailed) process.exit(1);
+    window._deliverLink(_linkFromArgv(argv));
+  });
+  if (!isFirst) return shell.quit();
   window._deliverLink(_linkFromArgv(process.argv));
   const refusal = changeFamily(dataDir);
   putBackAfterCut(dataDir);

@@ -36,8 +36,8 @@ export interface DesktopOptions {
 
 /** The version of the browser that the page is built for. In an older one parts of it stay empty, without a word. */
 const OLDEST = 120;
-/** A window that takes longer to open is spoken of. */
-const LONG = 60_000;
+/** A window that takes longer to open is spoken of, in seconds. */
+const LONG = 60;
 /** A page that shows a question has no turn until it is answered. */
 const TURN = 2000;
 
@@ -61,7 +61,8 @@ export function createDesktop({
   /** Whether a window that somebody closes goes. Where it asks first, its question is in sight. */
   let closeDecided: Promise<unknown> = Promise.resolve();
   let isOpening = false;
-  let isLate = false;
+  /** Closes what was said of a window that takes long to open. */
+  let late: AbortController | null = null;
 
   const installed = () => {
     const program = findBrowser(platform, env);
@@ -103,10 +104,11 @@ export function createDesktop({
 
   /** A browser that is only slow may still open: whoever ended it would never see the window. */
   function tellLate(): void {
-    isLate = true;
+    late ??= new AbortController();
     void dialogs.alert(
       'Kinhaven’s window hasn’t opened yet',
       'The browser that shows it doesn’t answer. On a busy computer it may still open. If it doesn’t, restart the computer and open Kinhaven again.',
+      late.signal,
     );
   }
 
@@ -182,7 +184,7 @@ export function createDesktop({
           if (!(await stays())) return false;
           onSecond(argv);
           if (isOpening) {
-            if (isLate) tellLate();
+            if (late) tellLate();
             return true;
           }
           activated();
@@ -195,7 +197,9 @@ export function createDesktop({
 
     async openMainWindow(options) {
       isOpening = true;
-      const late = setTimeout(tellLate, LONG);
+      // Each second counts by itself: none passes while the computer sleeps.
+      let left = LONG;
+      const seconds = setInterval(() => --left || tellLate(), 1000);
       try {
         return await openWindow(options);
       } catch (error) {
@@ -204,8 +208,10 @@ export function createDesktop({
         if (isQuitting()) return await new Promise<never>(() => undefined);
         throw error;
       } finally {
-        clearTimeout(late);
-        isOpening = isLate = false;
+        clearInterval(seconds);
+        late?.abort();
+        late = null;
+        isOpening = false;
       }
     },
 

@@ -15,7 +15,8 @@ export function createDialogs(
   exists: (path: string) => boolean = existsSync,
   env: Readonly<Record<string, string | undefined>> = process.env,
 ): Dialogs {
-  const run: Run = (program, args, more) => runIt(program, args, { ...signsOf(platform, env), ...more });
+  const run: Run = (program, args, more, until) =>
+    runIt(program, args, { ...signsOf(platform, env), ...more }, until);
 
   /** What the dialog answered; null when the person closed it. */
   async function answerOf(command: Command): Promise<string | null> {
@@ -45,12 +46,12 @@ export function createDialogs(
       return exists(named) ? dialogs.pickSavePath({ defaultPath: named, filter }) : named;
     },
 
-    async alert(message, detail = '') {
-      for (const command of messageBoxes(platform, message, detail))
+    async alert(message, detail = '', until) {
+      for (const [program, args, more] of messageBoxes(platform, message, detail))
         if (
-          await run(...command).then(
+          await run(program, args, more, until).then(
             (done) => done.code === 0 || wasClosed(done, platform),
-            () => false,
+            () => until?.aborted,
           )
         )
           return;

@@ -66,8 +66,11 @@ export interface Shell {
     defaultPath: string;
     filter: { name: string; ext: string };
   }): Promise<string | null>;
-  /** A box of the system's own, for what must be said when there is no window. Never fails. */
-  alert(message: string, detail?: string): Promise<void>;
+  /**
+   * A box of the system's own, for what must be said when there is no window. It closes by itself with `until`, and never
+   * fails.
+   */
+  alert(message: string, detail?: string, until?: AbortSignal): Promise<void>;
   /** A question that the window's page shows; answers the number of the button that was pressed. */
   ask(question: Question): Promise<number>;
 

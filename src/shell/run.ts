@@ -10,15 +10,20 @@ export interface Done {
   complaint: string;
 }
 
-/** Fails only when there is no such program. */
-export type Run = (program: string, args: string[], env?: Record<string, string>) => Promise<Done>;
+/** Fails only when there is no such program, or once `until` has ended it. */
+export type Run = (
+  program: string,
+  args: string[],
+  env?: Record<string, string>,
+  until?: AbortSignal,
+) => Promise<Done>;
 
-export const run: Run = (program, args, env) =>
+export const run: Run = (program, args, env, until) =>
   new Promise((resolve, reject) => {
     const child = execFile(
       program,
       args,
-      { env: { ...process.env, ...env }, windowsHide: true, maxBuffer: 64 * 1024 * 1024 },
+      { env: { ...process.env, ...env }, signal: until, windowsHide: true, maxBuffer: 64 * 1024 * 1024 },
       (error, output, complaint) => {
         if (typeof error?.code === 'string') reject(error);
         else resolve({ code: error ? (error.code ?? null) : 0, output, complaint });

@@ -103,14 +103,15 @@ test('a parent chooses files and drops them on the page', async () => {
   expect(await shell.power.isOnBattery()).toBe(false);
 });
 
-/** Stands in for the system's message boxes, and notes in `said` what they show. */
-function messages() {
+/** Stands in for the system's message boxes, and notes in `said` what they show, and that they close before anybody reads them. */
+function messages({ areRead = true } = {}) {
   const dir = mkdtempSync(join(tmpdir(), 'kh-start-'));
   onTestFinished(() => rmSync(dir, { recursive: true, force: true }));
   const said = join(dir, 'said');
-  writeFileSync(join(dir, 'zenity'), `#!/bin/sh\nfor each; do echo "$each"; done >> '${said}'\n`, {
-    mode: 0o755,
-  });
+  const show = `for each; do echo "$each"; done >>'${said}'`;
+  const stay = `trap "echo closed >>'${said}'; exit" TERM\nwhile :; do /bin/sleep 0.1; done`;
+  writeFileSync(join(dir, 'zenity'), `#!/bin/sh\n${show}\n${areRead ? '' : stay}\n`, { mode: 0o755 });
+  writeFileSync(said, '');
   const all = (): string[] => readFileSync(said, 'utf8').split('--error').slice(1);
   return { dir, said, all };
 }
@@ -126,13 +127,25 @@ test('a parent reads why the app can’t start', async () => {
   expect(folder).toContain(`keeps your family’s records:\n${join(said, 'data')}`);
 });
 
+test('a launch after the trouble is over opens the app, also while the box that spoke of it still stands', async () => {
+  const { dir, all } = messages({ areRead: false });
+  const start = () => spawnHost(join(dir, 'data'), { env: { PATH: dir, KINHAVEN_BROWSER: '' } });
+  const first = start();
+  await expect.poll(all).toHaveLength(1);
+  const second = start();
+  expect(await once(first, 'exit')).toEqual([1, null]);
+  await expect.poll(all).toHaveLength(2);
+  await expect.poll(() => all().join()).toContain('closed');
+  second.kill();
+  await once(second, 'exit');
+});
+
 test('a parent reads after a minute, and at each further click, that there is no window yet; a slow one still opens', async () => {
-  const { dir, said, all } = messages();
+  const { dir, all } = messages({ areRead: false });
   const browser = join(dir, 'browser');
   const wakes = join(dir, 'wakes');
   const slow = `until [ -e '${wakes}' ]; do sleep 0.1; done; exec '${findBrowser()}' "$@"`;
   writeFileSync(browser, `#!/bin/sh\n${slow}\n`, { mode: 0o755 });
-  writeFileSync(said, '');
   vi.stubEnv('PATH', `${dir}${delimiter}${process.env['PATH']}`);
   vi.stubEnv('KINHAVEN_BROWSER', browser);
   onTestFinished(() => void vi.unstubAllEnvs());
@@ -140,7 +153,7 @@ test('a parent reads after a minute, and at each further click, that there is no
   await app.shell.claimSingleInstance(() => undefined);
   const click = async () => expect(await once(spawnHost(app.dir), 'exit')).toEqual([0, null]);
 
-  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  vi.useFakeTimers({ toFake: ['setInterval'] });
   const opened = open(app);
   await click();
   expect(all()).toEqual([]);
@@ -152,6 +165,7 @@ test('a parent reads after a minute, and at each further click, that there is no
 
   writeFileSync(wakes, '');
   await opened;
+  await expect.poll(() => all().at(-1)).toMatch(/closed\s+closed/);
   await click();
   expect(all()).toHaveLength(2);
 });
