@@ -1,8 +1,9 @@
 // @vitest-environment happy-dom
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { RelayStatus } from '../../shared/bridge/relay-account';
 import { $, showScreen } from '../core/basics';
 import { fakeBridge } from '../core/fake-bridge';
+import { listenForDialogs } from '../core/forms/dialogs';
 import { state } from '../core/state';
 import { _sync } from '../core/sync-state';
 import { _setLockUi, dismissDisconnected, maybeShowDisconnected } from './lost-access';
@@ -14,6 +15,8 @@ const shown = () => [
   !$('lockBanner')?.hidden,
   $('syncPill')?.className,
 ];
+
+listenForDialogs();
 
 beforeEach(() => {
   state.config = {};
@@ -42,18 +45,22 @@ test('the whole screen comes up once for each loss; pill and banner stay until a
   expect(shown()).toEqual(['s-main', false, 'pill']);
 });
 
-test('what a parent is writing keeps the keyboard: the screen comes after that, unless access is back', async () => {
+test.each([
+  ['has gone on elsewhere', 's-disconnected', (line: HTMLElement) => line.blur()],
+  ['has left half a line', 's-disconnected', () => vi.setSystemTime(Date.now() + 60_000)],
+  ['has access again', 's-main', (line: HTMLElement) => [_setLockUi(false), line.blur()]],
+])('the screen waits while a parent writes; who then %s sees %s', async (_, screen, end) => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
   fakeBridge({ ...none, 'relay:auth-why': () => why });
   const line = document.body.appendChild(document.createElement('textarea'));
-  for (const isBack of [true, false]) {
-    line.focus();
-    _setLockUi(true);
-    expect(shown()).toEqual(['s-main', true, 'pill lost']);
-    if (isBack) _setLockUi(false);
-    line.blur();
-    await new Promise((resolve) => setTimeout(resolve, 700));
-    expect(shown()[0]).toBe(isBack ? 's-main' : 's-disconnected');
-  }
+  line.focus();
+  _setLockUi(true);
+  await vi.advanceTimersByTimeAsync(100_000);
+  expect(shown()).toEqual(['s-main', true, 'pill lost']);
+  end(line);
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(shown()[0]).toBe(screen);
 });
 
 test('the screen doesn’t cover the invite that somebody is entering', () => {

@@ -7,7 +7,7 @@
 import { actions, onBareVeil } from '../actions';
 import { focusPlaceOf, isNowhere } from '../focus';
 import { html, lines, type Html } from '../markup';
-import { isTyping, watchWriting } from './writing';
+import { isTyping, watchTyping, watchWriting } from './writing';
 
 const A_MOMENT = 300;
 
@@ -182,6 +182,7 @@ export function tell(message: string): Promise<void> {
 
 /** Begins to answer the keys that belong to dialogs; called once, when the page starts. */
 export function listenForDialogs(page: Document = document): void {
+  watchTyping(page);
   // By this name the host asks, whatever a parent is doing.
   Object.assign(globalThis, {
     askForHost: (asked: HostQuestion) => handsFree().then(() => askForHost(asked)),

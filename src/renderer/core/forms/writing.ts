@@ -10,9 +10,20 @@ const TYPED = [
   'input:not([type])',
 ].join();
 
-/** Whether somebody has the keyboard in a text, in a dialog or a view. */
+/** After that nobody is looking for the next word: the line of a list keeps the focus for days. */
+const PAUSE = 120_000;
+let lastTypedAt = 0;
+
+/** Whether somebody is writing right now, in a dialog or a view. */
 export function isTyping(page: Document = document): boolean {
-  return !!page.activeElement?.matches(`${TYPED}, input[type="search"], [contenteditable]`);
+  const isIn = page.activeElement?.matches(`${TYPED}, input[type="search"], [contenteditable]`);
+  return !!isIn && Date.now() - lastTypedAt < PAUSE;
+}
+
+/** Called once, when the page starts. */
+export function watchTyping(page: Document): void {
+  for (const sign of ['focusin', 'keydown', 'input'])
+    page.addEventListener(sign, () => (lastTypedAt = Date.now()), { capture: true });
 }
 
 type Field = HTMLInputElement | HTMLTextAreaElement;

@@ -4,7 +4,7 @@ import type { Newsletter } from '../../../shared/document';
 import { listenForActions } from '../../core/actions';
 import { answerQuestions } from '../../core/fake-answers';
 import { fakeBridge } from '../../core/fake-bridge';
-import { openDialog } from '../../core/forms/dialogs';
+import { listenForDialogs, openDialog } from '../../core/forms/dialogs';
 import { html } from '../../core/markup';
 import { ensureLists, state } from '../../core/state';
 import { _sync } from '../../core/sync-state';
@@ -16,18 +16,21 @@ import { watchScheduled } from './taken-back';
 const sendAt = new Date(2030, 5, 1, 9).getTime();
 const asked = vi.fn<(question: string) => boolean | null>(() => false);
 let jobs: object[];
+let isReached: boolean;
 let ts = Date.now();
 
 listenForActions();
+listenForDialogs();
 
 beforeEach(() => {
   document.body.innerHTML = '';
   answerQuestions(asked);
   asked.mockClear();
   jobs = [{ jobId: 'june', sendAt, recipients: 2 }];
+  isReached = true;
   fakeBridge({
     'storage:set': () => true,
-    'relay:newsletter-scheduled': () => ({ ok: true, jobs: jobs as never }),
+    'relay:newsletter-scheduled': () => ({ ok: isReached, jobs: jobs as never }),
   });
   _sync.relay = { paired: true, url: '', account: 'a' };
   const ids = ['sea', 'sun', 'lake'];
@@ -106,7 +109,7 @@ test('nothing is asked while a parent writes, nor of what has come back or been 
   expect(await arrive(gone('lake'))).toEqual([]);
 });
 
-test('a click beside the question is no answer, and each newsletter has its own, as long as it waits', async () => {
+test('a question outlasts a relay that can’t be reached and a click beside it, and each newsletter has its own', async () => {
   const [june] = state.newsletters as [Newsletter];
   june.publishedEventIds = ['sea'];
   const later = sendAt + 86_400_000;
@@ -115,8 +118,11 @@ test('a click beside the question is no answer, and each newsletter has its own,
   const [ofSea, ofLake] = ['“The sea” .* 1 Jun', '“The lake” .* 2 Jun'].map((words) =>
     expect.stringMatching(new RegExp(words)),
   );
+  isReached = false;
+  expect(await arrive(gone('sea'), gone('lake'))).toEqual([]);
+  isReached = true;
   asked.mockReturnValueOnce(null);
-  expect(await arrive(gone('sea'), gone('lake'))).toEqual([ofSea]);
+  expect(await arrive()).toEqual([ofSea]);
   expect(await arrive()).toEqual([ofSea, ofLake]);
   expect(await arrive()).toEqual([]);
 });
