@@ -127,7 +127,7 @@ test('a parent reads why the app can’t start', async () => {
   expect(folder).toContain(`keeps your family’s records:\n${join(said, 'data')}`);
 });
 
-test('a launch after the trouble is over opens the app, also while the box that spoke of it still stands', async () => {
+test('a launch begins anew while the box of one that failed still stands', async () => {
   const { dir, all } = messages({ areRead: false });
   const start = () => spawnHost(join(dir, 'data'), { env: { PATH: dir, KINHAVEN_BROWSER: '' } });
   const first = start();
