@@ -321,9 +321,10 @@ export function phoneThatHeard(ops: readonly Op[]): Op {
   const inTurn = ops.toSorted((a, b) => stampOf(a) - stampOf(b));
   for (const [i, op] of inTurn.entries()) {
     const { kind, id } = op;
-    const isHeld = document.events.some((each: Op) => each.id === id);
-    const isBack = !kind && !isHeld && id in document.hidden;
+    const isHeld = () => document.events.some((each: Op) => each.id === id);
+    const wasHeld = isHeld();
     fold(op);
+    const isBack = !kind && !wasHeld && isHeld() && id in document.hidden;
     // With a record that a computer tells of again the next copy has all that was written about it since a phone wrote it whole.
     const isAbout = (each: Op) => each.kind && each['op'] !== 'delete' && (each['eventId'] ?? each.id) === id;
     const before = isBack ? inTurn.slice(0, i).filter(isAbout) : [];
