@@ -181,6 +181,41 @@ test('whoever has restored the wrong backup takes everything back, and is still 
   await app.page.getByText('synced · relay · live').waitFor();
 });
 
+test(
+  'her desktop’s backup, put back on the laptop that she uses beside it, costs nothing of what came since',
+  { timeout: 120_000 },
+  async () => {
+    const relay = await localRelay();
+    const drive = temporary('kh-drive-');
+    const choose = folderPicker(drive);
+    const config = { setupComplete: true };
+    const events = ['Deleted since', 'From before'].map((text) => ({ id: text.slice(0, 4), text }));
+    const desktop = await launch({ relay, data: { config, family: children, events } });
+    await isLive(desktop);
+    const phone = await phoneOf(desktop, relay);
+    const made = await desktop.page.evaluate((dest) => kinhaven.backup.run({ dest }), drive);
+    await act(desktop.page, 'openComposer');
+    await act(desktop.page, 'saveMoment', {}, { '.composer textarea': 'Came since' });
+    await act(desktop.page, 'deleteEventConfirm', { id: 'Dele' });
+    await sure(desktop.page);
+
+    const env = { PATH: `${choose.programs}:${process.env['PATH']}` };
+    const laptop = await launch({ relay, env, data: { config, family: children } });
+    await laptop.page.evaluate((code) => kinhaven.relay.pairAccept(code), phone.pairingCode());
+    for (const each of [laptop, desktop]) {
+      await each.restart();
+      await isLive(each);
+    }
+    const texts = () => stored<{ text: string }[]>(laptop, 'events').map(({ text }) => text);
+    await expect.poll(texts, { timeout: 30_000 }).toContain('Came since');
+    choose.next((made as { dest: string }).dest);
+    await laptop.page.evaluate(() => kinhaven.backup.restore());
+    await laptop.reopened();
+    await isLive(laptop);
+    await expect.poll(texts, { timeout: 30_000 }).toEqual(['From before', 'Came since']);
+  },
+);
+
 test('a computer whose settings are damaged gets its family back from a backup, and stays connected', async () => {
   const relay = await localRelay();
   const drive = temporary('kh-drive-');

@@ -188,13 +188,14 @@ test('the computer stays who it is: with its own id and role, and its token only
   };
   const meta = { ...joined, relayPushed: ['m'] };
   expect(read(ben, 'sync-meta.json')).toEqual({ ...meta, replaces: 'mia', inherits: true });
-  expect(read(ben, 'config.json')).toEqual(settled);
+  expect(read(ben, 'config.json')).toEqual({ ...settled, _lostRecords: 'gone' });
   expect(read(ben, '_secrets.enc')).toEqual(vault);
 
-  // Whoever puts back an older state of this very computer wants it as it was.
+  // Whoever puts back an older state of this very computer wants it as it was, and so does who takes back the wrong backup.
   put(mia, 'sync-meta.json', { ...account, deviceId: 'ben', relayPushed: ['m'] });
   const older = await backUp(mia);
   reset();
+  put(ben, 'sync-meta.json', { ...joined, replaces: 'mia' });
   await restore(older, ben);
   expect(read(ben, 'sync-meta.json')).toEqual(meta);
   expect(read(ben, 'config.json')).toEqual({ ...settled, _putBackAfter: 7 });

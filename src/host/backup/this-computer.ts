@@ -56,7 +56,7 @@ export function settleIn(
   const isOwn = credentials === 'kept' && recordIn<SyncMeta>(restored, META).deviceId === own.deviceId;
   // Under another computer's id this one would be handed that one's mail. Without any it makes a new one.
   change<SyncMeta>(restored, META, (meta) => {
-    const replaces = isOwn ? own.replaces : meta.deviceId;
+    const replaces = isOwn ? meta.replaces : meta.deviceId;
     // What phones have sent since to the computer whose backup it is, they tell nobody again.
     const inherits = isOwn ? own.inherits : true;
     Object.assign(meta, { deviceId: own.deviceId, folder: own.folder, replaces });
@@ -73,8 +73,10 @@ export function settleIn(
       Object.assign(config, pick(settled, ROLE), {
         _putBackAfter: isOwn ? settled._toldPhonesAt : undefined,
       });
-      // Whoever puts it in the place of records that couldn't be read wants what came since, too.
-      config._lostRecords = settled._lostRecords ?? config._lostRecords;
+      // Whoever puts it in the place of records that couldn't be read wants what came since, too. So does who puts another computer's
+      // here: this one has had all of that, and nobody tells it again unasked. An archive reads it in what the phones publish.
+      const lost = settled._lostRecords ?? config._lostRecords;
+      config._lostRecords = isOwn || settled.archiveMachine ? lost : 'gone';
     });
   // The vault's password for a mailbox goes to whatever server stands there.
   const [mailbox, theirs] = [dataDir, restored].map((dir) => recordIn<MailboxSettings>(dir, MAILBOX));

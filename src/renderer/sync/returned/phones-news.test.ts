@@ -295,4 +295,9 @@ test('where a family begins anew with a backup, whoever comes back to it is aske
   expect(await askedAmong('new', { archive: 'archive' })).toBe(0);
   expect(await askedAmong('new', { his: 'coparent' })).toBe(1);
   expect(await askedAmong('new', { his: 'coparent' })).toBe(1);
+  // The phones have news whenever the lost one turns up and is opened again.
+  copy = { updatedAt: since };
+  await readPhonesCopy();
+  expect(await askedAmong('former', { lost: 'admin', his: 'coparent' })).toBe(2);
+  expect(await askedAmong('former', { lost: 'admin', his: 'coparent' })).toBe(2);
 });

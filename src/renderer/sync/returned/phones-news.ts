@@ -132,15 +132,19 @@ export async function askForCopy(roster: Result<Roster>): Promise<void> {
   const { config } = state;
   const { account, replaces } = _sync.relay;
   const hasLost = config._lostRecords === 'gone';
-  // The phones' copy went with the former account.
-  const isAnew = !!replaces && isAuthor() && roster.ok && !roster.roster[replaces] && isHelped(roster);
-  const asksAnew = isAnew && config._askedAnew !== account;
   // The other parent's never reads what the phones have: it holds what she keeps from him.
   if (hasLost && isAdmins() && !isAuthor()) await readPhonesCopy();
-  if (!hasLost && !asksAnew && !(hasPhonesNews() && replaces)) return;
+  // Once: the phones have news whenever the computer that was replaced is opened again.
+  const asked = `${account} ${replaces}`;
+  const asksAnew =
+    !!replaces &&
+    config._askedAnew !== asked &&
+    // The phones' copy went with the former account.
+    (hasPhonesNews() || (isAuthor() && roster.ok && !roster.roster[replaces] && isHelped(roster)));
+  if (!hasLost && !asksAnew) return;
   const answer = await kinhaven.relay.seedRequest().catch(() => null);
   if (asksAnew && answer?.ok) {
-    config._askedAnew = account;
+    config._askedAnew = asked;
     await saveConfig();
   }
   if (hasLost && answer?.ok && !hasPhonesNews()) await lostIsFound();
