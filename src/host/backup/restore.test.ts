@@ -216,6 +216,18 @@ test('the computer stays who it is: with its own id and role, and its token only
   expect(read(ben, 'sync-meta.json')).toEqual(there);
 });
 
+test('parents who share a folder and have no account stay in step after a restore, but for another computer’s backup', async () => {
+  const keys = { 'sync-key': { label: 'Family key' } };
+  const meta = { deviceId: 'mia', folder: '/home/mia/Drive' };
+  put(mia, 'sync-meta.json', meta);
+  put(mia, '_secrets.enc', keys);
+  const bundle = await backUp(mia);
+  expect(await restore(bundle, mia)).toMatchObject({ credentials: 'kept' });
+  expect([read(mia, 'sync-meta.json'), read(mia, '_secrets.enc')]).toEqual([meta, keys]);
+  put(mia, 'sync-meta.json', { ...meta, deviceId: 'ben' });
+  expect(await restore(bundle, mia)).toMatchObject({ credentials: 'unpaired' });
+});
+
 test('the families that this computer has left stay on it, with their keys', async () => {
   const left = (dir: string, name: string, text: string) => {
     put(dir, `families/${name}/sync-meta.json`, { ...account, relayAccount: name });

@@ -36,9 +36,16 @@ const ROLE = ['isCoParent', 'archiveMachine', 'coParentAccess'] as const satisfi
  * at the address where this computer knows it, and no other.
  */
 export function compareAccounts(dataDir: string, restored: string, settings: Host['settings']): Credentials {
-  const vault = recordIn<{ 'relay-token'?: { username?: unknown } }>(dataDir, VAULT_FILE);
+  const vault = recordIn<{ 'relay-token'?: { username?: unknown }; 'sync-key'?: object }>(
+    dataDir,
+    VAULT_FILE,
+  );
+  const { deviceId } = recordIn<SyncMeta>(dataDir, META);
   const theirs = recordIn<SyncMeta>(restored, META);
   const [here, there] = [vault['relay-token']?.username, theirs.relayAccount];
+  // Parents who share a folder have a key and no account. Only this computer's own backup is surely that family's.
+  const isOfFolder = !here && !there && !!vault['sync-key'];
+  if (isOfFolder && deviceId && theirs.deviceId === deviceId) return 'kept';
   if (!here || !there) return 'unpaired';
   if (here !== there) return 'different-account';
   return (theirs.relayUrl ?? '') === relayOf(dataDir, settings) ? 'kept' : 'unpaired';
@@ -61,7 +68,7 @@ export function settleIn(
     const inherits = isOwn ? own.inherits : true;
     Object.assign(meta, { deviceId: own.deviceId, folder: own.folder, replaces });
     if (credentials === 'kept') Object.assign(meta, pick(own, PLACE), { inherits });
-    else if (meta.relayUrl !== relayOf(dataDir, settings)) delete meta.relayUrl;
+    if (meta.relayUrl !== relayOf(dataDir, settings)) delete meta.relayUrl;
   });
   change<Config>(restored, CONFIG, (config) => {
     if (config.setupComplete) config._isPutBack = true;
