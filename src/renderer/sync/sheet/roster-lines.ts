@@ -9,8 +9,8 @@ import { _sync } from '../../core/sync-state';
 import { isAuthor } from '../../sharing/author';
 import { isPhone, otherComputers } from '../../sharing/other-computers';
 import { FROM_PHONE } from '../media/unnamed';
-import { arePhonesBehind } from '../snapshot/push';
 import { isHelped, phonesLostUntil } from '../returned/tell-returned';
+import { notInStep } from '../status';
 
 const DAY = 86_400_000;
 const RESYNC_AWAY_MS = 7 * DAY;
@@ -71,7 +71,7 @@ export function updateMachineSeen(roster: Roster): void {
     .flatMap(([id, member]) => worryAbout(roster.devices[id] ?? {}, member) || []);
   const worries = phonesLostUntil(roster) ? [PHONES_LOST, ...others] : others;
   const { lastPull } = _sync.relay;
-  const healthy = lastPull && !arePhonesBehind() ? `🟢 Healthy — last synced ${fmtWhen(lastPull)}` : '';
+  const healthy = lastPull && !notInStep('relay') ? `🟢 Healthy — last synced ${fmtWhen(lastPull)}` : '';
   say('syncMachine', worries.join('  ·  ') || healthy, worries.length > 0);
   updateResyncRow(roster);
 }
