@@ -559,3 +559,30 @@ test('a birthday card is mailed with its own words, to whom it is for and nobody
   await press('Send to selected');
   expect(toast()).toBe('Select at least one contact');
 });
+
+test.each([
+  ['here', 'April'],
+  ['on another computer', 'May'],
+])('a newsletter that is called off %s can be taken up again at once', async (where, name) => {
+  const months = () => [...at<HTMLSelectElement>('nlMonth').options].map(({ text }) => text);
+  const month = `${name} 2026`;
+  state.events.push(moment('spring', { ts: '2026-04-30T10:00' }));
+  refresh('newsletter');
+  await generate(name === 'April' ? '2026-3' : '2026-4');
+  await press('⏳ Publish later');
+  at('pubAt').value = '2026-06-21T09:00';
+  const sendAt = new Date(2026, 5, 21, 9).getTime();
+  jobs = [{ jobId: 'j1', subject: `The Family — ${month}`, sendAt, recipients: 1 }];
+  await press('⏳ Schedule');
+  await press('Close');
+  switchView('timeline');
+  switchView('newsletter');
+  await vi.advanceTimersByTimeAsync(20);
+  expect(months()).not.toContain(month);
+  jobs = [];
+  relayTime = sendAt - 1;
+  if (where === 'here') document.querySelector<HTMLElement>('#nlJobs button')!.click();
+  else dispatchEvent(new Event('focus'));
+  await vi.advanceTimersByTimeAsync(20);
+  expect(months()).toContain(month);
+});
