@@ -389,6 +389,21 @@ test('a newsletter waits at the relay until its time, and can be called off', as
   expect([mails().length, asked.mock.calls]).toEqual([1, []]);
 });
 
+test('a moment that is deleted while its newsletter waits leaves the sheet here, which says that it still goes out', async () => {
+  await generate();
+  await press('⏳ Publish later');
+  at('pubAt').value = '2026-06-21T09:00';
+  await press('⏳ Schedule');
+  await press('Close');
+  state.config.deletedMoments = { sea: 1 };
+  state.events.splice(1, 1);
+  switchView('newsletter');
+  expect(captions()).toEqual(['sun']);
+  expect(document.querySelectorAll('.nl-hint')[1]!.textContent).toBe(
+    '1 moment left out: deleted or made private since. It is in the newsletter that is scheduled for 21 June 2026, 9:00 am, and still goes out with that. To keep it back, cancel that newsletter.',
+  );
+});
+
 test('a newsletter that the other parent calls off is nobody’s scheduled one any more', async () => {
   const hint = () => document.querySelector('.nl-hint b')!.textContent;
   await generate();
