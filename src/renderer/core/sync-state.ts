@@ -13,14 +13,14 @@ export interface SyncState {
   isHeld?: boolean;
   /** The last pass could fetch nothing. */
   isMissing?: boolean;
-  /** The disk refuses some of what has arrived. */
-  isUnsaved?: boolean;
   /** Why the shared folder didn't take what is here; blank once it did. */
   unsent?: string;
   /** Nothing of another computer that this one can read lies in the shared folder. */
   isAlone?: boolean;
-  /** Until when no computer of the family was on for over a month: some of what the phones sent then never comes. 0 for none. */
+  /** Until when none of hers was on for over a month: some of what her phones sent then never comes. 0 for none. */
   lostUntil?: Milliseconds;
+  /** The same where the other parent's weren't on either, which tell what is shared. */
+  sharedLostUntil?: Milliseconds;
   /**
    * Some of what the family has sent may never come here: the relay let go of it while this computer was off, or it is older than
    * this archive, and no other computer tells it again.

@@ -10,6 +10,7 @@ import { saveNewsletters, state } from '../core/state';
 import { refresh } from '../core/views';
 import { issuesWaiting } from '../moments/newsletter';
 import { NOT_SAVED } from '../sharing/change';
+import { drawBody } from './draft-view';
 import { forgetScheduled } from './got-it';
 import { subjectOf } from './issue';
 import { draftAgain } from './saved-drafts';
@@ -61,7 +62,7 @@ async function takeBack(issues: readonly Newsletter[]): Promise<void> {
   }
   const isSaved = await saveNewsletters();
   toast(isSaved ? 'Your scheduled newsletter was called off on another computer' : NOT_SAVED);
-  refresh('newsletter');
+  drawBody();
   refresh('timeline');
 }
 
@@ -90,7 +91,7 @@ export async function pubCancelJob(id: string): Promise<void> {
   if (issue) issue.calledOff = true;
   if (issue && !(await saveNewsletters())) toast(NOT_SAVED);
   if (again) await draftAgain(again);
-  refresh('newsletter');
+  drawBody();
   await pubLoadScheduled();
 }
 

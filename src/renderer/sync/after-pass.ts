@@ -17,7 +17,7 @@ import { askForCopy, isNewsUnsaved } from './returned/phones-news';
 import { updatePhoneSeen } from './sheet/roster-lines';
 import { seedSometimes } from './returned/seeding';
 import { _snapPushFailed, leaveToOthers } from './snapshot/push';
-import { isHelped, phonesLostUntil } from './returned/tell-returned';
+import { isHelped, phonesLostUntil, privateLostUntil } from './returned/tell-returned';
 
 export async function publish({ edited }: Arrivals): Promise<void> {
   const { coParent } = _sync.relay;
@@ -67,7 +67,8 @@ async function lookAround(): Promise<void> {
 /** To call once it is known whether this computer speaks for the family: only that one can tell what the phones sent in vain. */
 async function tellOfDevices(roster: Result<Roster>): Promise<void> {
   if (!roster.ok) return;
-  _sync.lostUntil = phonesLostUntil(roster);
+  _sync.sharedLostUntil = phonesLostUntil(roster);
+  _sync.lostUntil = _sync.sharedLostUntil || privateLostUntil(roster);
   const isOwed = !!roster.roster[roster.self]?.seedDue || _sync.lostUntil > 0;
   _sync.mayLack = isOwed || (keepsArchive() && !isHelped(roster));
   call('tellOfLost');

@@ -122,10 +122,7 @@ const SENT = [
 const USED: { readonly [fate in Fate]: readonly [string, string] } = {
   sent: SENT,
   saved: SENT,
-  used: [
-    '✅ Used in a newsletter',
-    "Another device has used this photo in a newsletter — it won't be reused",
-  ],
+  used: SENT,
   scheduled: ['⏳ Newsletter scheduled', 'It goes out by itself, at its time'],
   'called off': ['📰 Newsletter called off', 'It has reached nobody — its draft waits in Newsletter'],
 };

@@ -90,7 +90,7 @@ async function pass(): Promise<void> {
 
   if (!isMore) {
     noteAsked(waiting, answer.failed);
-    if (_sync.lostUntil) await showUnnamed(_sync.lostUntil);
+    if (_sync.sharedLostUntil) await showUnnamed(_sync.sharedLostUntil);
   }
   _drainAt = isMore ? 0 : Date.now();
   _bgWork.drainRemaining = Math.max(0, remaining);

@@ -18,7 +18,7 @@ const ago = (days: number) => Date.now() - days * DAY;
 test.each<[string, Roster['roster'], isLost: boolean]>([
   ['there is no other computer', {}, true],
   ['the other computer was off as well', { his: { joinedAt: ago(600), stale: true } }, true],
-  ['the other computer was in use', { his: { joinedAt: ago(600) } }, false],
+  ['the other parent’s computer was in use', { his: { joinedAt: ago(600) } }, false],
   [
     'it stands in for one that broke',
     { me: { joinedAt: ago(2) }, old: { joinedAt: ago(600), stale: true } },
@@ -65,14 +65,17 @@ test.each<[string, Roster['roster'], isLost: boolean]>([
     const devices = {
       me: { role: 'admin', at: Date.now() },
       his: { role: 'coparent' },
+      'phone-1': { role: 'admin' },
       old: { role: 'admin', at: ago(50) },
     };
     const answer = { ok: true, self: 'me', devices, roster: { me, ...others } } as const;
     await becomesAuthor(answer);
     await seedSometimes(answer);
     updateMachineSeen(answer);
-    expect(document.getElementById('syncMachine')!.textContent.includes('what your phone sends')).toBe(
-      isLost,
+    // Of what is private he knows nothing.
+    const said = document.getElementById('syncMachine')!.textContent;
+    expect(said).toContain(
+      isLost ? 'notes, dates and lists may be missing' : 'What is private may be missing',
     );
     // Nobody promises a copy from one that may have broken.
     expect(document.getElementById('syncResync')!.hidden).toBe(isLost);

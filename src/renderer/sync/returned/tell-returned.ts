@@ -12,7 +12,7 @@ import { isAuthor, speaks } from '../../sharing/author';
 import { forBothParents } from '../../sharing/door';
 import { kindOf } from '../../sharing/kinds';
 import { noteLeftOut } from '../../sharing/once-shared';
-import { otherComputers, owedSince, type Device } from '../../sharing/other-computers';
+import { isPhone, otherComputers, owedSince, type Device } from '../../sharing/other-computers';
 import { buildSeedCorpus } from '../seed-corpus';
 
 const DAY = 86_400_000;
@@ -117,6 +117,15 @@ export function phonesLostUntil(answer: Roster): Milliseconds {
     !stale && Math.max(asTime(joinedAt), asTime(rejoinedAt)) < backAt - MONTH;
   const isLost = isAuthor() && !others.some(([, device]) => wasInUse(device));
   return isLost && relayTime(answer) - backAt < MONTH ? backAt : 0;
+}
+
+/** The same of what her phones keep from the other parent: that goes to her own computers only. */
+export function privateLostUntil(answer: Roster): Milliseconds {
+  const { roster, devices } = answer;
+  const isHers = (id: string) => devices[id]?.role !== 'coparent';
+  const hers = Object.fromEntries(Object.entries(roster).filter(([id]) => isHers(id)));
+  const hasPhone = Object.keys(devices).some((id) => isPhone(id) && isHers(id));
+  return hasPhone ? phonesLostUntil({ ...answer, roster: hers }) : 0;
 }
 
 /** Tells the relay that a device has its copy: until then both sides promise one. */

@@ -9,14 +9,17 @@ import { _sync } from '../../core/sync-state';
 import { isAuthor } from '../../sharing/author';
 import { isPhone, otherComputers } from '../../sharing/other-computers';
 import { FROM_PHONE } from '../media/unnamed';
-import { isHelped, phonesLostUntil } from '../returned/tell-returned';
-import { notInStep } from '../status';
+import { arePhonesBehind } from '../snapshot/push';
+import { isHelped, phonesLostUntil, privateLostUntil } from '../returned/tell-returned';
 
 const DAY = 86_400_000;
 const RESYNC_AWAY_MS = 7 * DAY;
 const CATCHING_UP =
   '⏳ Catching up — a full family copy arrives automatically when the other computer is next open.';
-const PHONES_LOST = `💤 For more than a month none of your computers was on, and what your phone sends is kept no longer than that. Photos of that time come into the folder “${FROM_PHONE}”. Captions, notes, dates and lists may be missing here, and what you have deleted may be back: your phone still shows the latest.`;
+const LOST =
+  '💤 For more than a month Kinhaven wasn’t open on any of your computers, and what your phone sends is kept no longer than that.';
+const PHONES_LOST = `${LOST} Photos of that time come into the folder “${FROM_PHONE}”. Captions, notes, dates and lists may be missing here, and what you have deleted may be back: your phone still shows the latest.`;
+const PRIVATE_LOST = `${LOST} What is private may be missing here: your phone still shows the latest.`;
 
 /** What the relay saw of a device, in milliseconds. */
 interface Seen {
@@ -69,9 +72,10 @@ export function updateMachineSeen(roster: Roster): void {
   const others = otherComputers(roster)
     .filter(([id]) => id !== _sync.relay.replaces)
     .flatMap(([id, member]) => worryAbout(roster.devices[id] ?? {}, member) || []);
-  const worries = phonesLostUntil(roster) ? [PHONES_LOST, ...others] : others;
+  const lost = phonesLostUntil(roster) ? PHONES_LOST : privateLostUntil(roster) ? PRIVATE_LOST : [];
+  const worries = [lost, others].flat();
   const { lastPull } = _sync.relay;
-  const healthy = lastPull && !notInStep('relay') ? `🟢 Healthy — last synced ${fmtWhen(lastPull)}` : '';
+  const healthy = lastPull && !arePhonesBehind() ? `🟢 Healthy — last synced ${fmtWhen(lastPull)}` : '';
   say('syncMachine', worries.join('  ·  ') || healthy, worries.length > 0);
   updateResyncRow(roster);
 }
