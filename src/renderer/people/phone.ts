@@ -8,6 +8,7 @@ import { html, render, type Html } from '../core/markup';
 import { HOST, phoneInstallStep } from '../core/state';
 import { _sync } from '../core/sync-state';
 import { keepsArchive } from '../sharing/stays-here';
+import { _onboardAutoDetect } from '../today/onboard';
 
 interface PairingCode {
   qr: string | null;
@@ -40,6 +41,8 @@ export async function openPhone(): Promise<void> {
       if (!_sync.relay.keystore) toast('Turn on Sync first — then show the code');
       return void call('openSync', 'relay');
     }
+    // A co-parent's own phone is one that comes after the first look, and the tour leads here before he has seen Today.
+    void _onboardAutoDetect();
     const answer = await kinhaven.relay.pairGenerate();
     if (dialog !== own) return;
     if (answer.ok) showCode(answer);

@@ -5,6 +5,8 @@ import { actions } from '../core/actions';
 import { $ } from '../core/basics';
 import { fakeBridge } from '../core/fake-bridge';
 import { state } from '../core/state';
+import { _sync } from '../core/sync-state';
+import { openPhone } from '../people/phone';
 import { onboardHide, onboardSkip, renderOnboardChecklist } from './checklist';
 import { _onboardAutoDetect, forgetDetection } from './onboard';
 
@@ -47,6 +49,29 @@ test.each<[string, Config, string[], Config['onboard']]>([
   await _onboardAutoDetect();
   expect(state.config.onboard).toEqual(expected);
   expect(saved).toHaveBeenCalledTimes(others.length ? 1 : 0);
+});
+
+test('the phone that a co-parent connects before he has seen Today counts as his', async () => {
+  state.config = { isCoParent: true };
+  _sync.relay.paired = true;
+  const others = ['phone-hers'];
+  fakeBridge({
+    'relay:devices': () => ({
+      ok: true,
+      devices: Object.fromEntries(others.map((id) => [id, {}])),
+      roster: {},
+      self: 'self',
+    }),
+    'relay:pair-generate': () => {
+      others.push('phone-his');
+      return { ok: false, error: 'no picture' };
+    },
+    'storage:set': () => true,
+  });
+  await openPhone();
+  forgetDetection();
+  await _onboardAutoDetect();
+  expect(state.config.onboard).toEqual({ coparent: 'auto', phone: 'auto' });
 });
 
 test('the relay is asked once in ten minutes, and no more once the steps are done', async () => {
