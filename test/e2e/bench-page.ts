@@ -7,6 +7,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import { chromium, type Page } from 'playwright-core';
 import type { FamilyDocument } from '../../src/shared/document';
+import { showsApp } from '../../tools/demo-computer';
 import type { LocalRelay } from '../../tools/relay/server';
 import { sampleFamily } from '../../tools/sample-family';
 
@@ -69,13 +70,15 @@ export async function openPage(
     },
   });
   const portFile = join(userData, 'window', 'DevToolsActivePort');
-  for (let left = 600; left > 0 && !existsSync(portFile); left--) await wait(50);
-  const port = readFileSync(portFile, 'utf8').split('\n')[0];
-  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
-  for (let left = 600; left > 0; left--) {
-    const pages = browser.contexts()[0]?.pages() ?? [];
-    const page = pages.find((each) => each.url().includes('/renderer/index.html'));
-    if (page) return { host, page };
+  for (let left = 600; left > 0 && host.exitCode === null; left--) {
+    // The browser makes the file before it writes into it.
+    const port = existsSync(portFile) && readFileSync(portFile, 'utf8').split('\n')[0];
+    if (port && (await showsApp(port))) {
+      const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+      const pages = browser.contexts()[0]?.pages() ?? [];
+      const page = pages.find((each) => each.url().includes('/renderer/index.html'));
+      if (page) return { host, page };
+    }
     await wait(50);
   }
   host.kill();

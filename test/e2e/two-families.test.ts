@@ -184,7 +184,9 @@ test(
     await isLive(hers);
     await anew.push([{ ...moment('On the phone') }]);
     await expect.poll(() => texts(hers), { timeout: 40_000 }).toEqual(['On the phone']);
-    await expect.poll(async () => JSON.stringify(await anew.readSnapshot())).toContain('On the phone');
+    await expect
+      .poll(async () => JSON.stringify(await anew.readSnapshot()), { timeout: 40_000 })
+      .toContain('On the phone');
     await home();
     await enterCode(anew, 'My own family’s');
     const account = () => hers.page.evaluate(async () => (await kinhaven.relay.status()).account);

@@ -13,6 +13,8 @@ export interface SyncState {
   isHeld?: boolean;
   /** The last pass could fetch nothing. */
   isMissing?: boolean;
+  /** The disk refuses some of what has arrived. */
+  isUnsaved?: boolean;
   /** Why the shared folder didn't take what is here; blank once it did. */
   unsent?: string;
   /** Nothing of another computer that this one can read lies in the shared folder. */

@@ -422,6 +422,15 @@ test('what both parents write into a note at once stays, once, though it crosses
   arrives('For the sitter\nWifi is kinhaven');
   await vi.advanceTimersByTimeAsync(20_000);
   expect(state.lists.notes.items[0]!.text).toBe('For the sitter\nWifi is kinhaven');
+
+  // The lid goes down on it, and the other parent has the whole night.
+  field.focus();
+  await write('For the sitter\nWifi is kinhaven\nNo TV');
+  field.blur();
+  vi.setSystemTime(Date.now() + 8 * 3_600_000);
+  arrives('For the sitter\nWifi is kinhaven');
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(state.lists.notes.items[0]!.text).toBe('For the sitter\nWifi is kinhaven');
 });
 
 test('what was written on a list while somebody deleted it still shows', async () => {

@@ -116,30 +116,35 @@ function stopWriting(): void {
   written = undefined;
 }
 
+/**
+ * What both parents write at once crosses on its way, and the later words take the place of the earlier. So whoever wrote those
+ * looks once more, and puts them back. Only once: two computers that answered each other's answers would never end, and a line that
+ * somebody takes out would come back for ever.
+ */
 async function keepTyped(field: HTMLTextAreaElement): Promise<void> {
   const { defaultValue: shown, value } = field;
   const { id = '' } = field.dataset;
   field.defaultValue = value;
-  if (!justKept.has(id)) justKept.set(id, { texts: [] });
-  justKept.get(id)!.texts.push(shown, value);
-  await keepBoth(id);
-}
-
-/**
- * What both parents write at once crosses on its way, and the later words take the place of the earlier. So whoever wrote those
- * looks once more, and puts them back.
- */
-async function keepBoth(id: string): Promise<void> {
-  const kept = justKept.get(id)!;
-  const theirs = noteById(id)?.text ?? '';
-  const both = withBoth(madeOf(kept.texts, theirs), theirs, kept.texts.at(-1));
+  const kept = justKept.get(id) ?? { texts: [] };
+  justKept.set(id, kept);
+  kept.texts.push(shown, value);
+  const both = withTheirs(id, kept.texts);
+  const keptAt = Date.now();
   clearTimeout(kept.crossing);
   kept.crossing = setTimeout(() => {
+    justKept.delete(id);
     const note = noteById(id);
-    if (note && note.text !== both) void keepBoth(id).then(() => refresh('lists'));
-    else justKept.delete(id);
+    // The computer may have slept meanwhile.
+    const isLate = Date.now() > keptAt + 2 * CROSSING_MS;
+    if (note && note.text !== both && !isLate)
+      void editNote(id, withTheirs(id, kept.texts)).then(() => refresh('lists'));
   }, CROSSING_MS);
   await editNote(id, both);
+}
+
+function withTheirs(id: string, kept: readonly string[]): string {
+  const theirs = noteById(id)?.text ?? '';
+  return withBoth(madeOf(kept, theirs), theirs, kept.at(-1));
 }
 
 function noteCard(note: NoteItem): Html {

@@ -2,7 +2,7 @@
 
 import { $ } from '../core/basics';
 import { html, ownMarkup, update, type Html } from '../core/markup';
-import { fateOfMoment, type Fate } from '../moments/newsletter';
+import { fateOfMoment, issuesWaiting, stillGoes, type Fate } from '../moments/newsletter';
 import { pictureOf } from '../moments/picture';
 import { momentById } from '../moments/store';
 import { keepsArchive } from '../sharing/stays-here';
@@ -69,12 +69,22 @@ function hintOf(items: readonly DraftItem[]): Html {
   return fate && !more.length ? used()[fate] : DRAFT;
 }
 
+/** Left out of this sheet, it may be in one that the relay has: there only calling that off keeps it back. */
+function keptBack(items: readonly DraftItem[]): string {
+  const words = whatIsLeftOut(items.length);
+  for (const issue of issuesWaiting()) {
+    const there = items.filter(({ id }) => id && issue.publishedEventIds?.includes(id));
+    if (there.length) return `${words}. ${stillGoes(issue, there.length)}`;
+  }
+  return words;
+}
+
 export function renderNLDraft(): void {
   const body = $('nlBody');
   if (!body || !_nlItems || !_nlMeta) return;
   $('nlGo')?.classList.remove('gold');
   const going = itemsThatMayGo(_nlItems);
-  const leftOut = whatIsLeftOut(_nlItems.length - going.length);
+  const leftOut = keptBack(_nlItems.filter((item) => !going.includes(item)));
   const count = `${going.length} ${going.length === 1 ? 'moment' : 'moments'}`;
   update(
     body,

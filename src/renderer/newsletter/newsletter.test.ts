@@ -389,6 +389,21 @@ test('a newsletter waits at the relay until its time, and can be called off', as
   expect([mails().length, asked.mock.calls]).toEqual([1, []]);
 });
 
+test('a moment that is deleted while its newsletter waits leaves the sheet here, which says that it still goes out', async () => {
+  await generate();
+  await press('⏳ Publish later');
+  at('pubAt').value = '2026-06-21T09:00';
+  await press('⏳ Schedule');
+  await press('Close');
+  state.config.deletedMoments = { sea: 1 };
+  state.events.splice(1, 1);
+  switchView('newsletter');
+  expect(captions()).toEqual(['sun']);
+  expect(document.querySelectorAll('.nl-hint')[1]!.textContent).toBe(
+    '1 moment left out: deleted or made private since. It is in the newsletter that is scheduled for 21 June 2026, 9:00 am, and still goes out with that. To keep it back, cancel that newsletter.',
+  );
+});
+
 test('a newsletter that the other parent calls off is nobody’s scheduled one any more', async () => {
   const hint = () => document.querySelector('.nl-hint b')!.textContent;
   await generate();
@@ -558,4 +573,31 @@ test('a birthday card is mailed with its own words, to whom it is for and nobody
   tick('nana');
   await press('Send to selected');
   expect(toast()).toBe('Select at least one contact');
+});
+
+test.each([
+  ['here', 'April'],
+  ['on another computer', 'May'],
+])('a newsletter that is called off %s can be taken up again at once', async (where, name) => {
+  const months = () => [...at<HTMLSelectElement>('nlMonth').options].map(({ text }) => text);
+  const month = `${name} 2026`;
+  state.events.push(moment('spring', { ts: '2026-04-30T10:00' }));
+  refresh('newsletter');
+  await generate(name === 'April' ? '2026-3' : '2026-4');
+  await press('⏳ Publish later');
+  at('pubAt').value = '2026-06-21T09:00';
+  const sendAt = new Date(2026, 5, 21, 9).getTime();
+  jobs = [{ jobId: 'j1', subject: `The Family — ${month}`, sendAt, recipients: 1 }];
+  await press('⏳ Schedule');
+  await press('Close');
+  switchView('timeline');
+  switchView('newsletter');
+  await vi.advanceTimersByTimeAsync(20);
+  expect(months()).not.toContain(month);
+  jobs = [];
+  relayTime = sendAt - 1;
+  if (where === 'here') document.querySelector<HTMLElement>('#nlJobs button')!.click();
+  else dispatchEvent(new Event('focus'));
+  await vi.advanceTimersByTimeAsync(20);
+  expect(months()).toContain(month);
 });

@@ -10,7 +10,6 @@ import { saveNewsletters, state } from '../core/state';
 import { refresh } from '../core/views';
 import { issuesWaiting } from '../moments/newsletter';
 import { NOT_SAVED } from '../sharing/change';
-import { drawBody } from './draft-view';
 import { forgetScheduled } from './got-it';
 import { subjectOf } from './issue';
 import { draftAgain } from './saved-drafts';
@@ -62,7 +61,7 @@ async function takeBack(issues: readonly Newsletter[]): Promise<void> {
   }
   const isSaved = await saveNewsletters();
   toast(isSaved ? 'Your scheduled newsletter was called off on another computer' : NOT_SAVED);
-  drawBody();
+  refresh('newsletter');
   refresh('timeline');
 }
 
@@ -91,7 +90,7 @@ export async function pubCancelJob(id: string): Promise<void> {
   if (issue) issue.calledOff = true;
   if (issue && !(await saveNewsletters())) toast(NOT_SAVED);
   if (again) await draftAgain(again);
-  drawBody();
+  refresh('newsletter');
   await pubLoadScheduled();
 }
 

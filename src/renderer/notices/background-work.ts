@@ -50,8 +50,8 @@ let _bgDoneTimer: ReturnType<typeof setTimeout> | undefined;
 export function updateBgWorkBanner(): void {
   const banner = $('bgWorkBanner');
   if (!banner) return;
-  if (_sync.isMissing) {
-    // Nothing comes or goes, nor is all of it here. It goes on with the connection.
+  if (_sync.isMissing || (_sync.isUnsaved && !_bgWork.seeding)) {
+    // Nothing comes or goes, nor is all of it here. It goes on with the connection, or once the disk has room.
     hide(banner);
   } else if (_bgWorkActive()) {
     stopHiding();

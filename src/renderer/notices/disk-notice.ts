@@ -1,6 +1,8 @@
 // A disk that takes nothing more, told above the views before a parent writes something that would be lost.
 
 import { $ } from '../core/basics';
+import { _sync } from '../core/sync-state';
+import { syncPushSoon } from '../sharing/ask-for-pass';
 import { keepRoom } from './room';
 
 const AGAIN = 900_000;
@@ -22,6 +24,8 @@ async function look(): Promise<void> {
     if (!trouble) keepRoom();
     banner.textContent = trouble;
     banner.hidden = !trouble;
+    // There may be room now for what has arrived.
+    if (_sync.isUnsaved) syncPushSoon();
   }
   clearTimeout(next);
   next = setTimeout(() => void look(), trouble ? SOON : AGAIN);

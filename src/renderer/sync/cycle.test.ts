@@ -88,6 +88,8 @@ test('what arrived is on disk before the relay lets go of it, however often the 
   inbox.push([moment]);
   await syncNow(true);
   expect([asked('relay:ack'), said()]).toEqual([[], expect.stringContaining('couldn’t be saved')]);
+  const pill = () => document.getElementById('syncPill')?.textContent;
+  expect(pill()).toBe('not in step');
 
   // Delivered again, it changes nothing any more, and must be saved all the same.
   disk.takes = true;
@@ -95,7 +97,7 @@ test('what arrived is on disk before the relay lets go of it, however often the 
   await syncNow(true);
   expect([disk.stores.get('events'), state.events.length]).toEqual([[moment], 1]);
   expect(asked('relay:ack').map(({ args }) => args)).toEqual([[{ ids: ['b'] }]]);
-  expect(said()).toBe('Up to date ✓');
+  expect([said(), pill()]).toEqual(['Up to date ✓', 'synced · relay']);
 });
 
 test('a calendar change counts as saved once the host has it', async () => {

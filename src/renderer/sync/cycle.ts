@@ -32,7 +32,6 @@ const LOOK_AGAIN = 1500;
 const A_FRAME = 30;
 /** So long a parent has what the pass before has told them. */
 const TO_READ = 5000;
-const NOT_SAVED = '⚠️ What arrived couldn’t be saved: this computer’s disk takes nothing. Make some room.';
 
 interface Delivery {
   events: Fields[];
@@ -104,6 +103,7 @@ async function pass(loud: boolean): Promise<void> {
     return;
   }
   const { delivery, arrivals, count, isSaved } = received;
+  _sync.isUnsaved = !isSaved;
   if (isSaved) {
     purgeDeleted();
     await attempt('Files of hidden records', forgetFilesLeft);
@@ -120,7 +120,7 @@ async function pass(loud: boolean): Promise<void> {
   _bgWork.pulling = count;
   call('updateBgWorkBanner');
   if (count && !delivery.ackIds?.length) lookAgain();
-  const problem = isSaved ? unsent || notInStep(active) : NOT_SAVED;
+  const problem = (isSaved && unsent) || notInStep(active);
   sayStatus(problem || `Synced ✓ (${active})  · ${arrivals.events ? 'updated' : 'up to date'}`);
   // A parent may have asked for this pass while the one before was mailing.
   const mailed = toldOfMailSince(loud ? begunAt - TO_READ : begunAt);

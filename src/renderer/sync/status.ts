@@ -17,6 +17,7 @@ export interface SyncStatus extends Pick<SyncState, 'folder' | 'relay'> {
   active: 'relay' | 'folder' | null;
 }
 
+const NOT_SAVED = '⚠️ What arrived couldn’t be saved: this computer’s disk takes nothing. Make some room.';
 const ALONE =
   'Nothing comes from your partner’s computer through the shared folder. Choose the same folder there, pair the two, and give the cloud drive some minutes. If “Sync anywhere” is on there, ask for an invite instead.';
 
@@ -66,8 +67,12 @@ export function withoutConnection(active: SyncStatus['active']): string {
   return `No connection to your family${since}. Nothing is lost: what changes here goes out by itself once there is one.`;
 }
 
-/** What a parent is told while not all that is here reaches the others, or nothing comes from them; blank while all is well. */
+/**
+ * What a parent is told while what has arrived isn't on disk, not all that is here reaches the others, or nothing comes from them;
+ * blank while all is well.
+ */
 export function notInStep(active: SyncStatus['active']): string {
+  if (_sync.isUnsaved) return NOT_SAVED;
   if (active === 'relay') return phonesBehind();
   if (_sync.unsent) return `Not all that is here gets into the shared folder. ${_sync.unsent}`;
   return _sync.isAlone ? ALONE : '';
@@ -110,7 +115,7 @@ function lookOf(active: SyncStatus['active']): { isOn: boolean; label: string; t
   if (behind)
     return {
       isOn: false,
-      label: active === 'relay' ? 'phones not up to date' : 'not in step',
+      label: active === 'relay' && !_sync.isUnsaved ? 'phones not up to date' : 'not in step',
       title: behind,
     };
   if (active === 'folder') return { isOn: true, label: 'synced · folder', title: '' };

@@ -122,7 +122,10 @@ const SENT = [
 const USED: { readonly [fate in Fate]: readonly [string, string] } = {
   sent: SENT,
   saved: SENT,
-  used: SENT,
+  used: [
+    '✅ Used in a newsletter',
+    "Another device has used this photo in a newsletter — it won't be reused",
+  ],
   scheduled: ['⏳ Newsletter scheduled', 'It goes out by itself, at its time'],
   'called off': ['📰 Newsletter called off', 'It has reached nobody — its draft waits in Newsletter'],
 };

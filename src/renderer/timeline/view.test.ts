@@ -49,7 +49,7 @@ test('a card offers what its moment allows', () => {
     'delete',
   ]);
   expect(controls({ ...photo, newsletterExclude: true })[0]).toBe('🚫 Not in newsletter');
-  expect(controls({ ...photo, newsletterPublished: true })[0]).toBe('✅ Sent in a newsletter');
+  expect(controls({ ...photo, newsletterPublished: true })[0]).toBe('✅ Used in a newsletter');
   expect(controls({ video: '/a.mp4' })).toEqual(['📁 Save to…', 'edit', 'delete']);
   expect(controls({ ...photo, photo: '/form.pdf' })).not.toContain('🎨 photo');
 });

@@ -65,6 +65,8 @@ const DAYS =
   '(?:sun|mon|tues|wednes|thurs|fri|satur)days\\b(?:\\s(?:at\\s)?\\d{1,2}(?:[:.]\\d\\d)?(?:-\\d{1,2})?(?:\\s?[ap]m)?\\b)?';
 const NO_NAME = [
   /^(?:hi|hello|hey|dear|(?:good\s)?(?:morning|afternoon|evening)|g['’]day) (?:\w+ )?(?:all|both|every(?:one|body)|folks|friends|guys|team|families|parents)\b(?!['’]) ?[-–—!:,]*/gim,
+  // `every Thursday from 4:30 pm to 5:45 pm on the lower oval`
+  /\bfrom(?=\s\d{1,2}(?:[:.]\d\d)?\s?(?:[ap]m\s?)?(?:-|–|—|to|until|till)\s?\d{1,2}(?:[:.]\d\d|(?:[:.]\d\d)?\s?[ap]m)\b)/gi,
   // Of `2-4.30pm` the last clock ends the name before it.
   /\b\d{1,2}(?:[:.]\d\d)?\s*(?:-|–|—|to|until|till)\s*(?=\d{1,2}(?:[:.]\d\d)?\s*[ap]m\b)/gi,
   /\bbetween(?=\s\d{1,2}(?:[:.]\d\d)?(?:\s?[ap]m)?\sand\s\d)/gi,

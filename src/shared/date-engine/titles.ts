@@ -133,7 +133,11 @@ export function titleReader(
       const title = titleOnOwnLine(own, '');
       if (title) return title;
     }
-    return titleOnOwnLine(before, after, asPhones ? before : before.replace(/\s(?:on|from|by)\s*$/i, ''));
+    return titleOnOwnLine(
+      before,
+      after,
+      asPhones ? before : before.replace(/\s(?:on|from|by)(?:\s*|\s{2,},[^]*)$/i, ''),
+    );
   }
 
   /** Looks at the lines above and below a date's line. */

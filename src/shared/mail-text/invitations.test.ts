@@ -444,6 +444,16 @@ const invitations: [subject: string, text: string, dates: string[]][] = [
   ],
   ['Art club', 'Art club is two hours every Thursday from 4pm.', ['07 16:00 Art club is two hours']],
   [
+    'Training moves to Thursday',
+    'From next week the under 10s train every Thursday from 4:30 pm to 5:45 pm on the lower oval.',
+    ['07 16:30-17:45 the under 10s train on the lower oval'],
+  ],
+  [
+    'Term dates',
+    'Lessons are on Mondays from 4:00 pm to 4:45 pm, first lesson 11 January, last lesson 18 January.',
+    ['11 16:00-16:45 Lessons', '18 16:00-16:45 Lessons'],
+  ],
+  [
     'We won!',
     'We have won a place in the final on Saturday at 11am.',
     ['02 11:00 We have won a place in the final'],

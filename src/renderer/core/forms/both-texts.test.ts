@@ -36,6 +36,13 @@ test.each([
     'Give 5 ml twice\nGive 10 ml',
   ],
   [
+    'the same line in two places',
+    'Milk\nEggs',
+    'Tea\nMilk\nEggs',
+    'Milk\nTea\nEggs\nOats',
+    'Tea\nMilk\nEggs\nOats',
+  ],
+  [
     'one only broke the lines',
     'Born at noon. It rained.',
     'Born at noon.\n\nIt rained.',

@@ -35,8 +35,9 @@ export function withBoth(shown: Text, theirs: Text, mine: Text): string {
   if (other === start || other === own || !other) return own;
   const before = piecesOf(start);
   const [them, me] = [other, own].map((text) => changesOf(before, piecesOf(text))) as [Changes, Changes];
+  const theirNew = new Set(them.added.flat().map(({ words }) => words));
   const both = them.added.flatMap((added, at) => {
-    const more = me.added[at]!.filter(({ words }) => !added.some((piece) => piece.words === words));
+    const more = me.added[at]!.filter(({ words }) => !theirNew.has(words));
     const [there, here] = [them.left[at], me.left[at]];
     // What stands before a sentence comes before what took its place.
     const all = here && !there ? [...more, ...added] : [...added, ...more];

@@ -63,6 +63,7 @@ export async function openPage(role: Role, skew: number, more: Answers = {}) {
     visibility: import('../../sharing/folders'),
     shopping: import('../../lists/shopping'),
     notes: import('../../lists/notes'),
+    notesView: import('../../lists/notes-view'),
     wishlist: import('../../lists/wishlist'),
     recipes: import('../../recipes/store'),
     letters: import('../../letters/store'),

@@ -9,8 +9,8 @@ import { _sync } from '../../core/sync-state';
 import { isAuthor } from '../../sharing/author';
 import { isPhone, otherComputers } from '../../sharing/other-computers';
 import { FROM_PHONE } from '../media/unnamed';
-import { arePhonesBehind } from '../snapshot/push';
 import { isHelped, phonesLostUntil, privateLostUntil } from '../returned/tell-returned';
+import { notInStep } from '../status';
 
 const DAY = 86_400_000;
 const RESYNC_AWAY_MS = 7 * DAY;
@@ -75,7 +75,7 @@ export function updateMachineSeen(roster: Roster): void {
   const lost = phonesLostUntil(roster) ? PHONES_LOST : privateLostUntil(roster) ? PRIVATE_LOST : [];
   const worries = [lost, others].flat();
   const { lastPull } = _sync.relay;
-  const healthy = lastPull && !arePhonesBehind() ? `🟢 Healthy — last synced ${fmtWhen(lastPull)}` : '';
+  const healthy = lastPull && !notInStep('relay') ? `🟢 Healthy — last synced ${fmtWhen(lastPull)}` : '';
   say('syncMachine', worries.join('  ·  ') || healthy, worries.length > 0);
   updateResyncRow(roster);
 }
