@@ -87,7 +87,14 @@ beforeEach(() => {
       custom: { 'custom-1': { name: 'Books', items: [{ id: 'b1', text: 'Knots for beginners' }] } },
     },
     newsletters: [
-      { id: 'nl', title: 'The Marlows', month: 'May', items: [{ subject: 'Jetty', text: 'Rode it' }] },
+      {
+        id: 'nl',
+        title: 'The Marlows',
+        month: 'February',
+        sentAt: new Date(2026, 2, 9).getTime(),
+        scheduledFor: new Date(2026, 2, 11).getTime(),
+        items: [{ subject: 'Jetty', text: 'Rode it' }],
+      },
     ],
   });
   ensureLists();
@@ -125,7 +132,7 @@ test.each([
   ['rose@mail pete', 'Grandparent', 'family'],
   ['20 march 2016', 'Your child · 9 years old', 'family'],
   ['camping folder', 'Folder · 1 item', 'folder f1'],
-  ['jetty newsletter', 'The Marlows', 'newsletter'],
+  ['jetty newsletter', 'February · sent 11 Mar 2026', 'newsletter'],
 ])('“%s” finds its record and leads there', (query, words, way) => {
   const hits = type(query);
   const at = hits.findIndex((hit) => hit.includes(words));

@@ -184,7 +184,8 @@ export function newsletterRecords(): SearchRecord[] {
   return state.newsletters.map((issue) => {
     const { id, title, month, year, sentAt, scheduledFor } = issue;
     const fate = fateOf(issue);
-    const day = dayOf(fate === 'scheduled' ? scheduledFor : sentAt);
+    // Put into the archive when it was scheduled, it goes out at its time.
+    const day = dayOf(scheduledFor || sentAt);
     return {
       kind: 'newsletter',
       ts: sentAt ?? 0,
