@@ -516,6 +516,18 @@ test('a new family begins with a wishlist for each member, once', async () => {
   expect([state.config.wishlistSeeded, state.lists.wishlist.lists.length]).toEqual([true, 1]);
 });
 
+test('a wishlist that was begun before the parent had a name takes hers, for the other parent too', () => {
+  const parentNames = state.config.parentNames!;
+  delete state.config.parentNames;
+  state.view = 'wishlist';
+  renderWishlistView();
+  expect(told()).toContain('wishlist container My wishlist');
+  state.config.parentNames = parentNames;
+  renderWishlistView();
+  renderWishlistView();
+  expect([told(), words('.chip.on')]).toEqual([['wishlist container Hannah'], ['🎁 Hannah']]);
+});
+
 test('the keyboard stays where a row was ticked off or deleted', async () => {
   const items = ['Milk', 'Eggs', 'Pasta'].map((text, i) => ({ id: text, catId: 'a', text, createdAt: i }));
   have({ shopping: { cats: [{ id: 'a', name: 'Food' }], items } });

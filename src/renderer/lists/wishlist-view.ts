@@ -14,11 +14,13 @@ import {
   addGift,
   curWishlistList,
   giftsOf,
+  nameParentsList,
 } from './wishlist';
 
 export function renderWishlistView(): void {
   ensureLists();
   _wishlistSeedDefaultsDesk();
+  nameParentsList();
   const { lists, items } = state.lists.wishlist;
   const current = curWishlistList();
   drawLists(

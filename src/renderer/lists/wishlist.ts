@@ -12,6 +12,9 @@ import { isFamilyOnItsWay, tellOfFirstList } from '../sharing/first-lists';
 import { deleteWholeList, toggleListScope } from '../sharing/whole-list';
 import { wishlistChanged } from './changed';
 
+/** The parent's own list, as long as nobody has said her name. */
+const NAMELESS = 'My wishlist';
+
 interface Member {
   id: string;
   name: string;
@@ -23,7 +26,7 @@ export function _wishlistSeedMembersDesk(): Member[] {
   const partner = parentNames?.coparent?.trim();
   const children = state.family.map(({ id, name }) => ({ id, name: name?.trim().split(/\s/)[0] ?? '' }));
   return [
-    { id: 'wl-seed-admin', name: (parentNames?.admin || admin?.name || '').trim() || 'My wishlist' },
+    { id: 'wl-seed-admin', name: (parentNames?.admin || admin?.name || '').trim() || NAMELESS },
     ...(partner ? [{ id: 'wl-seed-cp', name: partner }] : []),
     ...children.filter(({ id, name }) => id && name).map(({ id, name }) => ({ id: `wl-seed-${id}`, name })),
   ];
@@ -47,6 +50,16 @@ export function _wishlistSeedDefaultsDesk(): boolean {
   }
   void keepChange(isNew ? ['config', 'lists'] : 'config', { say: '' });
   return isNew;
+}
+
+/** The other parent reads "My wishlist" too, and would take it for his own. */
+export function nameParentsList(): void {
+  const { id, name } = _wishlistSeedMembersDesk()[0]!;
+  const list = listById(id);
+  if (list?.name !== NAMELESS || name === NAMELESS) return;
+  list.name = name;
+  tellOfList(list);
+  void keepChange('lists', { say: '' });
 }
 
 /** The list on show. */
