@@ -22,11 +22,9 @@ export function _setLockUi(lost: boolean): void {
     if ($('s-disconnected')?.classList.contains('active')) dismissDisconnected();
     return;
   }
-  if (!_disconnectedShown) {
-    _disconnectedShown = true;
-    void showLoss();
-  }
-  void _tellDisconnectedWhy();
+  if (_disconnectedShown) return void _tellDisconnectedWhy();
+  _disconnectedShown = true;
+  void showLoss();
 }
 
 async function showLoss(): Promise<void> {
@@ -48,6 +46,7 @@ export function showReconnect(): void {
   const screen = $('s-disconnected');
   if (!screen?.childElementCount) render(screen, disconnected());
   showScreen('s-disconnected');
+  void _tellDisconnectedWhy();
   void attempt('Families left here', async () => {
     await findLeftFamilies();
     render($('discLeft'), html`${leftFamilies.map(wayBack)}`);
