@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { launch } from './app';
-import { isLive, localRelay } from './family';
+import { isLive, localRelay, phoneOf, stored } from './family';
 
 /** A small disk of its own at that folder; false where the system lets nobody make one. */
 function mountDisk(folder: string): boolean {
@@ -37,6 +37,7 @@ test('with no byte free, and on a disk that can only be read, the family is ther
   const family = [{ id: 'k1', name: 'Mia', dob: '2019-04-02' }];
   const app = await launch({ userData, relay, data: { config: { setupComplete: true }, family } });
   await isLive(app);
+  const phone = await phoneOf(app, relay);
   const records = readdirSync(disk);
   const told = () => app.page.locator('#diskNotice');
   await expect.poll(() => told().innerText()).toContain('almost full');
@@ -46,10 +47,14 @@ test('with no byte free, and on a disk that can only be read, the family is ther
   await isLive(app);
   await expect.poll(() => told().innerText()).toContain('disk is full. Delete something large');
   expect(readdirSync(disk).toSorted()).toEqual([...records, 'other'].toSorted());
+  await phone.addMoment({ text: 'First steps' });
+  await app.page.getByText('not in step').waitFor();
 
   rmSync(join(disk, 'other'));
   await app.page.evaluate(() => window.dispatchEvent(new Event('focus')));
   await expect.poll(() => told().innerText()).toContain('almost full');
+  await isLive(app);
+  expect((await stored(app)).events).toMatchObject([{ text: 'First steps' }]);
 
   execFileSync('mount', ['-o', 'remount,ro', disk]);
   await app.restart();
