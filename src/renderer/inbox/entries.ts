@@ -3,6 +3,7 @@
 
 import type { CalendarEvent, InboxItem, Proposal } from '../../shared/document';
 import type { CalendarMatch } from '../../shared/mail-text';
+import { occurrencesInRange } from '../../shared/recur';
 import { _calMatchDesk } from '../calendar/match';
 import { addCalendarEvent } from '../calendar/store';
 import { uid } from '../core/basics';
@@ -24,7 +25,18 @@ export function slotOf({ date, time }: Pick<CalendarEvent | Proposal, 'date' | '
 
 export function entryOf(item: InboxItem, found: Proposal): CalendarEvent | undefined {
   const ids = idsOf(item, found);
-  return state.calendar.events.find(({ id }) => ids.includes(id));
+  const { events } = state.calendar;
+  const mark = item.relayId && `cal-${emailEventId(item.relayId, '')}`;
+  return (
+    events.find(({ id }) => ids.includes(id)) ??
+    events.find((event) => mark && event.id.startsWith(mark) && isDayOf(event, found))
+  );
+}
+
+/** An earlier version read one series without an end where an e-mail names the days of a term. */
+export function isDayOf(series: CalendarEvent | Proposal, { date, time, recurring }: Proposal): boolean {
+  if (!series.recurring || recurring || series.time !== time) return false;
+  return occurrencesInRange(series, date, date).length > 0;
 }
 
 /** Whether the calendar has it just as an earlier version read it, with other hours than the e-mail says. */
