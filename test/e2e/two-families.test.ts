@@ -175,9 +175,21 @@ test(
     await isLive(hers);
     expect(await texts(hers)).toEqual([]);
     for (const phone of his) expect(JSON.stringify(await phone.pull())).not.toContain(HERS);
-    await home();
 
-    // Her own phone has begun anew, on another relay.
+    // Her own phone begins anew meanwhile. Her own family follows it, and nothing of his comes along.
+    await his[1].push([{ ...moment(`A new swing ${THEIRS}`) }]);
+    await expect.poll(() => texts(hers), { timeout: 40_000 }).toHaveLength(1);
+    const next = await createFamily(relay, { children });
+    await enterCode(next, 'My own family’s');
+    await hers.reopened();
+    await isLive(hers);
+    expect(await texts(hers)).toEqual([`At the sea ${HERS}`]);
+    await expect
+      .poll(async () => JSON.stringify(await next.readSnapshot()), { timeout: 40_000 })
+      .toContain(HERS);
+    expect(JSON.stringify([await next.readSnapshot(), await next.pull()])).not.toContain(THEIRS);
+
+    // And once more, on another relay.
     const anew = await createFamily(await localRelay(), { children });
     await enterCode(anew, 'Somebody else’s');
     await hers.reopened();

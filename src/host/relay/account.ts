@@ -134,10 +134,12 @@ export function createAccount({
       const isOther = whose === 'other';
       if (isOther && !leaves) return { ok: false, needsConfirm: 'other-family' };
       const isLeftHere = families.left().some((family) => family.account === account);
+      // With somebody else's family, her own that was set aside goes along when she says so, and never theirs.
+      const home = whose === 'unsure' || leaves === false ? families.home(kids) : undefined;
       // Where its family has shut it out, or the account is gone, it follows to the next one. Who was told that anything but an
       // archive of their own sets all aside is asked there, too: a parent who has parted may have shut them out. So is who has been
-      // in that account and left it.
-      if (whose === 'unsure' && (leaves || isLeftHere || (await isLetIn())))
+      // in that account and left it, and who is with somebody else's family.
+      if (whose === 'unsure' && (leaves || isLeftHere || home || (await isLetIn())))
         return { ok: false, needsConfirm: 'same-children' };
       // An older invite, or a code from before the last change of it, would end an access that works.
       const answer = await binding.ask('GET /v1/coparent/status', { at: { url, token }, limit: 15_000 });
@@ -158,23 +160,24 @@ export function createAccount({
         meta.inherits = true;
         meta.arrival = { account, kids, ...how };
       };
-      if (!isOther) {
+      if (!isOther && !home) {
         await binding.unlock(true);
         enter(url, grant, settle);
         return { ok: true };
       }
-      const there = await families.placeOf(account);
+      const place = home ?? families.leftAt(account);
+      const there = await families.placeOf(place);
       createAdoption(there).adopt(
         grant,
         settled(url, grant, (meta) => {
           delete meta.relayAuthLost;
           // One that was here before is found again as it was left.
-          if (!meta.relayAccount) meta.visiting = true;
+          if (isOther && !meta.relayAccount) meta.visiting = true;
           settle(meta);
           meta.arrival!.called = families.parentName();
         }),
       );
-      families.moveTo(account);
+      families.moveTo(place);
       return { ok: true, restarts: true };
     },
     announce,

@@ -145,3 +145,16 @@ test('an account that was called somebody else’s may be her own after all, and
   put('sync-meta.json', { visiting: true });
   expect(whose('coles')).toBe('other');
 });
+
+test('while she is with somebody else’s family, hers is what was left of her own, in whichever account it is by now', () => {
+  const { families, put } = computer();
+  const kids = [{ id: 'h1' }];
+  put('families/coles/sync-meta.json', { visiting: true });
+  put('families/coles/family.json', kids);
+  put('families/bakers/config.json', { accountId: 'coles' });
+  put('families/bakers/family.json', kids);
+  expect(families.home(kids)).toBeUndefined();
+  put('sync-meta.json', { visiting: true });
+  expect([families.home(kids), families.home([{ id: 'k1' }])]).toEqual(['bakers', undefined]);
+  expect([families.leftAt('coles'), families.leftAt('new')]).toEqual(['bakers', 'new']);
+});

@@ -42,7 +42,11 @@ export interface Families {
    * has who starts anew on her own phone: only the parent can tell.
    */
   whose(joining: Joining): 'own' | 'other' | 'unsure';
-  /** The place of that account's family, whose folder is made when there is none. */
+  /** Where the parent's own family was left, if it has one of these children and this computer is with somebody else's. */
+  home(kids: Joining['kids']): string | undefined;
+  /** Where that account's family was left, or will lie: under its name, unless it has followed to that account. */
+  leftAt(account: string): string;
+  /** The place of a family that lies there, whose folder is made when there is none. */
   placeOf(account: string): Promise<Place>;
   /** Those that were left here. */
   left(): LeftFamily[];
@@ -60,6 +64,32 @@ export function createFamilies(
   const ownAccount = () => accountIn(dataDir);
   const isVisit = (folder: string) =>
     !!(readJson(keyToFile(folder, 'sync-meta')) as SyncMeta | null)?.visiting;
+  const at = (account: string) => familyFolder(dataDir, account);
+  const childrenIn = (folder: string) =>
+    [readJson(keyToFile(folder, 'family'))].flat().flatMap((child) => (child as Fields | null)?.['id'] ?? []);
+  const hasOneOf = (kids: Joining['kids'], folder: string) => {
+    const known = childrenIn(folder);
+    return kids.some(({ id }) => !!id && known.includes(id));
+  };
+
+  function left(): LeftFamily[] {
+    const place = join(dataDir, FAMILIES);
+    if (!existsSync(place)) return [];
+    return readdirSync(place).flatMap((name) => {
+      const folder = join(place, name);
+      const account = accountOf(name);
+      // Whatever else lies there, brought by a backup for instance, can't be returned to.
+      const family = folder === at(account) && familyIn(folder);
+      return family ? [{ account, ...family }] : [];
+    });
+  }
+
+  /** Her own, if it is so: never a family that she was with, nor an account of her own that was taken for one. */
+  const leftHome = (isIt: (folder: string) => boolean) =>
+    left().find(({ account }) => !isVisit(at(account)) && isIt(at(account)))?.account;
+  const leftAt = (account: string) => leftHome((folder) => accountIn(folder) === account) ?? account;
+  const home = (kids: Joining['kids']) =>
+    isVisit(dataDir) ? leftHome((folder) => hasOneOf(kids, folder)) : undefined;
 
   return {
     ownAccount,
@@ -77,23 +107,23 @@ export function createFamilies(
     },
 
     whose({ account, kids, archiveOnly, leaves }) {
-      const known = new Set(
-        [read('family')].flat().flatMap((child) => (child as Fields | null)?.['id'] ?? []),
-      );
       // Where the settings are damaged, the children tell that a family is here.
-      const isNew = config().setupComplete !== true && !known.size;
+      const isNew = config().setupComplete !== true && !childrenIn(dataDir).length;
       if (isNew || account === ownAccount()) return 'own';
-      const there = familyFolder(dataDir, account);
+      const there = at(leftAt(account));
       // From a visit the way leads home. At home a parent may have called her own new account somebody else's by mistake.
       const mayBeMistaken = isVisit(there) && !isVisit(dataDir);
       if (existsSync(keyToFile(there, 'config')) && !mayBeMistaken) return 'other';
-      if (!kids.some(({ id }) => !!id && known.has(id))) return 'other';
+      if (!hasOneOf(kids, dataDir) && !home(kids)) return 'other';
       if (leaves === undefined || (leaves === 'unless-archive' && archiveOnly)) return 'unsure';
       return leaves ? 'other' : 'own';
     },
 
+    home,
+    leftAt,
+
     async placeOf(account) {
-      const there = { ...host, dataDir: familyFolder(dataDir, account) };
+      const there = { ...host, dataDir: at(account) };
       ensureDataDir(there.dataDir);
       const place = { vault: createVault(there), meta: createSyncMeta(there) };
       await place.vault.unlock(true);
@@ -103,17 +133,7 @@ export function createFamilies(
       return place;
     },
 
-    left() {
-      const place = join(dataDir, FAMILIES);
-      if (!existsSync(place)) return [];
-      return readdirSync(place).flatMap((name) => {
-        const folder = join(place, name);
-        const account = accountOf(name);
-        // Whatever else lies there, brought by a backup for instance, can't be returned to.
-        const family = folder === familyFolder(dataDir, account) && familyIn(folder);
-        return family ? [{ account, ...family }] : [];
-      });
-    },
+    left,
 
     moveTo(account) {
       moveAtNextStart(dataDir, account);

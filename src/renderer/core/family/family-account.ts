@@ -16,8 +16,8 @@ const SET_ASIDE = `everything that is here is set aside on this computer, whole.
 const OTHER_FAMILY = `This leads to another family than the one that is open here.\n\nOnce you go there, ${SET_ASIDE}`;
 const SAME_CHILDREN = {
   title: 'Whose Kinhaven is that?',
-  message: 'This leads to another account, with the same children.',
-  detail: `If it is your own family’s, begun anew on a phone or on another relay, everything that is here comes along.\n\nIf it is somebody else’s, such as that of a parent who lives apart from you, ${SET_ASIDE}`,
+  message: 'This leads to another account, with the same children as your family’s.',
+  detail: `If it is your own family’s, begun anew on a phone or on another relay, everything that your family has on this computer comes along.\n\nIf it is somebody else’s, such as that of a parent who lives apart from you, ${SET_ASIDE}`,
   buttons: ['My own family’s', 'Somebody else’s', 'Cancel'],
   default: 2,
   cancel: 2,
