@@ -6,7 +6,7 @@ import { listenForActions } from '../core/actions';
 import { listenForDialogs } from '../core/forms/dialogs';
 import { answerQuestions } from '../core/fake-answers';
 import { fakeBridge, type FakeBridge } from '../core/fake-bridge';
-import { call } from '../core/hooks';
+import { call, provide } from '../core/hooks';
 import { state } from '../core/state';
 import { _sync } from '../core/sync-state';
 import { refresh, switchView } from '../core/views';
@@ -169,6 +169,16 @@ test('a banner names the month that its button lays out', async () => {
   expect(whatIsLaidOut('Generate')).toBe('“Generate” begins with the one moment of May 2026.');
   await press('Generate');
   expect(captions()).toEqual(['child’s']);
+});
+
+test('what is suggested once a newsletter is out names the month that comes next', async () => {
+  let suggested = '';
+  provide({ showNudge: async () => void (suggested = whatIsLaidOut('Generate')) });
+  await generate('2026-4');
+  await press('📤 Publish');
+  await press('📤 Publish now');
+  expect(mails()).toHaveLength(1);
+  expect(suggested).toBe('“Generate” begins with the 2 moments of June 2026.');
 });
 
 test('a draft is written on, taken apart and added to', async () => {

@@ -9,6 +9,7 @@ import { openDialog, type Dialog } from '../core/forms/dialogs';
 import { inboxAddress } from '../core/family/family-account';
 import { chip } from '../core/forms/fields';
 import { html, render, update } from '../core/markup';
+import { suggestAgain } from '../core/views';
 import { _sendBlockedByLockout } from '../notices/blocked-send';
 import { undrawnWords } from '../photo-editor/outgoing';
 import { _nlItems, _nlMeta, draftIssue, keepingPhotos, type DraftMeta } from './draft';
@@ -172,6 +173,8 @@ async function hand(issue: Issue, meta: DraftMeta, picked: string[], sendAt: num
   noteMail(meta, to, sendAt || Date.now(), failed);
   await keep();
   await _clearNLDraft(meta);
+  // Its month may have nothing else to lay out.
+  suggestAgain('newsletter');
   if (!sendAt) {
     toast(`${sentWords(sent, failed)}${leftOutWords(leftOut)}${undrawn}`);
     return closePublish();
