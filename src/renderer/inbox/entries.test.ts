@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { CalendarEvent, InboxItem } from '../../shared/document';
+import type { CalendarEvent, InboxItem, Proposal } from '../../shared/document';
 import { markOf } from '../core/text-mark';
 import { state } from '../core/state';
 import { isEntryDeleted, newEntryId, onCalendar } from './entries';
@@ -83,4 +83,31 @@ test('the days of a term that an earlier version put onto the calendar as a seri
   expect(held(read(false), [event])).toEqual(['2027-01-11 same', '2027-01-18 same', '2027-02-01 same']);
   expect(held(read(false), [{ ...event, id: 'cal-fe-other-1' }])).toContain('2027-01-18 undefined');
   expect(read(true).proposals!.map(({ dismissed }) => dismissed)).toEqual([true, true, true]);
+});
+
+test('a series that an earlier version let begin a week before is the same one, and a concert at its hour is another event', () => {
+  const item: InboxItem = {
+    id: 'm',
+    relayId: 'r',
+    kind: 'email',
+    date: '2027-01-01T10:00:00Z',
+    subject: 'Choir',
+    text: 'From next week choir is every Thursday at 4 pm.\n\nConcert: Thursday 25 March, 4 pm',
+  };
+  readDates(item);
+  const [choir, concert] = item.proposals!;
+  expect([choir, concert]).toMatchObject([
+    { date: '2027-01-07', recurring: 'weekdays' },
+    { date: '2027-03-25', time: '16:00' },
+  ]);
+  const { title, time, recurring, byWeekday, recEvery } = choir!;
+  const event = { title, time, recurring, byWeekday, recEvery: recEvery ?? 1 };
+  const isThere = (more: CalendarEvent, date: Proposal) => {
+    Object.assign(state, { calendar: { events: [{ ...event, ...more }], deleted: [] }, family: [] });
+    return onCalendar(item, date)?.confidence;
+  };
+  expect(isThere({ id: 'cal-fe-r-1', date: '2026-12-31', title: 'Training' }, choir!)).toBe('same');
+  expect(isThere({ ...newEntryId(item, choir!), date: '2027-01-07' } as CalendarEvent, concert!)).toBe(
+    undefined,
+  );
 });

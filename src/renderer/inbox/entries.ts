@@ -25,18 +25,25 @@ export function slotOf({ date, time }: Pick<CalendarEvent | Proposal, 'date' | '
 
 export function entryOf(item: InboxItem, found: Proposal): CalendarEvent | undefined {
   const ids = idsOf(item, found);
-  const { events } = state.calendar;
-  const mark = item.relayId && `cal-${emailEventId(item.relayId, '')}`;
-  return (
-    events.find(({ id }) => ids.includes(id)) ??
-    events.find((event) => mark && event.id.startsWith(mark) && isDayOf(event, found))
-  );
+  return state.calendar.events.find(({ id }) => ids.includes(id)) ?? formerSeries(item, found);
 }
 
-/** An earlier version read one series without an end where an e-mail names the days of a term. */
-export function isDayOf(series: CalendarEvent | Proposal, { date, time, recurring }: Proposal): boolean {
-  if (!series.recurring || recurring || series.time !== time) return false;
-  return occurrencesInRange(series, date, date).length > 0;
+/**
+ * Where an e-mail names the days of a term an earlier version made one series without an end of them, and let others begin on another
+ * day. Beside a series that is read today a concert at its hour is something else.
+ */
+function formerSeries(item: InboxItem, found: Proposal): CalendarEvent | undefined {
+  const { relayId, proposals = [] } = item;
+  if (!relayId) return undefined;
+  const mark = `cal-${emailEventId(relayId, '')}`;
+  const series = state.calendar.events.filter((event) => event.id.startsWith(mark) && isDayOf(event, found));
+  const known = series.length ? proposals.filter(({ recurring }) => recurring) : [];
+  const ids = known.flatMap((date) => idsOf(item, date));
+  return series.find(({ id }) => !ids.includes(id));
+}
+
+export function isDayOf(series: CalendarEvent | Proposal, { date, time }: Proposal): boolean {
+  return !!series.recurring && series.time === time && occurrencesInRange(series, date, date).length > 0;
 }
 
 /** Whether the calendar has it just as an earlier version read it, with other hours than the e-mail says. */
