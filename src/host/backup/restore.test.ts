@@ -23,8 +23,8 @@ import { defaultSettings } from '../../shared/settings';
 import { copyWhole } from '../core/copying';
 import { isCredentialFile } from './credentials';
 import { runBundle } from './export-bundle';
-import { prepareRestore } from './restore';
-import { putBackAfterCut } from './set-aside';
+import { prepareRestore, prepareTakeBack } from './restore';
+import { putBackAfterCut, setAsideOf } from './set-aside';
 
 const RELAY = 'https://relay.example';
 const account = { relayUrl: RELAY, relayAccount: 'family' };
@@ -191,7 +191,7 @@ test('the computer stays who it is: with its own id and role, and its token only
   expect(read(ben, 'config.json')).toEqual({ ...settled, _lostRecords: 'gone' });
   expect(read(ben, '_secrets.enc')).toEqual(vault);
 
-  // Whoever puts back an older state of this very computer wants it as it was, and so does who takes back the wrong backup.
+  // Whoever puts back an older state of this very computer wants it as it was.
   put(mia, 'sync-meta.json', { ...account, deviceId: 'ben', relayPushed: ['m'] });
   const older = await backUp(mia);
   reset();
@@ -199,6 +199,13 @@ test('the computer stays who it is: with its own id and role, and its token only
   await restore(older, ben);
   expect(read(ben, 'sync-meta.json')).toEqual(meta);
   expect(read(ben, 'config.json')).toEqual({ ...settled, _putBackAfter: 7 });
+  // What has come in the meantime is wanted with what he takes back, and with a backup in the place of damaged settings.
+  const [aside] = setAsideOf(ben);
+  (await prepareTakeBack(aside!.path, hostOf(ben))).swap!();
+  expect(read(ben, 'config.json')).toMatchObject({ _lostRecords: 'gone' });
+  put(ben, 'config.json', '{"setupComp');
+  await restore(older, ben);
+  expect(read(ben, 'config.json')).toMatchObject({ setupComplete: true, _lostRecords: 'gone' });
 
   // Whoever had the drive wrote another address into it.
   const stranger = { ...account, relayUrl: 'https://stranger.example', deviceId: 'mia' };

@@ -148,7 +148,7 @@ export async function prepareTakeBack(path: string, host: RestoreHost): Promise<
   return {
     answer: { ok: true, files, skipped: 0, leftOut: 0, credentials: 'kept' },
     swap() {
-      if (credentials === 'kept') settleIn(dataDir, path, credentials, settings);
+      if (credentials === 'kept') settleIn(dataDir, path, credentials, settings, true);
       takePlace(host, path);
     },
   };

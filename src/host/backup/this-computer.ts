@@ -51,40 +51,41 @@ export function compareAccounts(dataDir: string, restored: string, settings: Hos
   return (theirs.relayUrl ?? '') === relayOf(dataDir, settings) ? 'kept' : 'unpaired';
 }
 
-/** Makes the restored data this computer's own. Throws when the disk refuses. */
+/** Makes the restored data this computer's own. `isTakenBack`: it was here until a restore. Throws when the disk refuses. */
 export function settleIn(
   dataDir: string,
   restored: string,
   credentials: Credentials,
   settings: Host['settings'],
+  isTakenBack = false,
 ): void {
   const own = recordIn<SyncMeta>(dataDir, META);
+  const isKept = credentials === 'kept';
   // An older state of this very computer, or that of one that broke.
-  const isOwn = credentials === 'kept' && recordIn<SyncMeta>(restored, META).deviceId === own.deviceId;
+  const isOwn = isKept && recordIn<SyncMeta>(restored, META).deviceId === own.deviceId;
   // Under another computer's id this one would be handed that one's mail. Without any it makes a new one.
   change<SyncMeta>(restored, META, (meta) => {
     const replaces = isOwn ? meta.replaces : meta.deviceId;
     // What phones have sent since to the computer whose backup it is, they tell nobody again.
     const inherits = isOwn ? own.inherits : true;
     Object.assign(meta, { deviceId: own.deviceId, folder: own.folder, replaces });
-    if (credentials === 'kept') Object.assign(meta, pick(own, PLACE), { inherits });
+    if (isKept) Object.assign(meta, pick(own, PLACE), { inherits });
     if (meta.relayUrl !== relayOf(dataDir, settings)) delete meta.relayUrl;
   });
-  change<Config>(restored, CONFIG, (config) => {
-    if (config.setupComplete) config._isPutBack = true;
-  });
-  if (credentials !== 'kept') return;
   const settled = recordIn<Config>(dataDir, CONFIG);
-  if (settled.setupComplete)
-    change<Config>(restored, CONFIG, (config) => {
-      Object.assign(config, pick(settled, ROLE), {
-        _putBackAfter: isOwn ? settled._toldPhonesAt : undefined,
-      });
-      // Whoever puts it in the place of records that couldn't be read wants what came since, too. So does who puts another computer's
-      // here: this one has had all of that, and nobody tells it again unasked. An archive reads it in what the phones publish.
-      const lost = settled._lostRecords ?? config._lostRecords;
-      config._lostRecords = isOwn || settled.archiveMachine ? lost : 'gone';
-    });
+  // Whoever puts an older state back on a computer that works wants it as it was. In any other case what came since is wanted, too:
+  // this computer has had that, and nobody tells it again unasked. An archive reads it in what the phones publish.
+  const isAsItWas = isOwn && !isTakenBack && !!settled.setupComplete;
+  change<Config>(restored, CONFIG, (config) => {
+    if (!config.setupComplete) return;
+    config._isPutBack = true;
+    if (!isKept) return;
+    if (settled.setupComplete) Object.assign(config, pick(settled, ROLE));
+    config._putBackAfter = isAsItWas ? settled._toldPhonesAt : undefined;
+    const lost = settled._lostRecords ?? config._lostRecords;
+    config._lostRecords = isAsItWas || config.archiveMachine ? lost : 'gone';
+  });
+  if (!isKept) return;
   // The vault's password for a mailbox goes to whatever server stands there.
   const [mailbox, theirs] = [dataDir, restored].map((dir) => recordIn<MailboxSettings>(dir, MAILBOX));
   const isSame = (['host', 'port', 'user'] as const).every((field) => mailbox![field] === theirs![field]);
