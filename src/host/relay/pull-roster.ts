@@ -42,8 +42,15 @@ export function rosterChannels(
   };
 }
 
-/** Another computer of the co-parent's can be let in by his own pairing code, which says nothing of whose it is. */
+/**
+ * A pairing code says nothing of whose it is, and may let in another computer of the co-parent's; or the admin's, which came out of
+ * his backup.
+ */
 function noteRole(binding: Binding, role: unknown): void {
-  if (role !== 'coparent' || binding._isCoParentDevice()) return;
-  binding.updateSyncMeta((meta) => void Object.assign(meta, { joinedViaInvite: true, coParentDevice: true }));
+  const isHis = role === 'coparent';
+  if ((!isHis && role !== 'admin') || isHis === binding._isCoParentDevice()) return;
+  binding.updateSyncMeta((meta) => {
+    Object.assign(meta, { joinedViaInvite: isHis, coParentDevice: isHis });
+    if (!isHis) delete meta.coParentAccess;
+  });
 }

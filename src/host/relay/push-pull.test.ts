@@ -381,6 +381,10 @@ test('knows the family’s devices, and who is owed a full copy', async () => {
   expect(await place()).toMatchObject({ coParent: false });
   await laptop.ask['relay:devices']();
   expect([await place(), laptop.binding._isCoParentDevice()]).toMatchObject([{ coParent: true }, true]);
+  // Mum's broke, and her new one came out of a backup of his.
+  await laptop.ask['relay:pair-accept']({ code: phone.pairingCode() });
+  await laptop.ask['relay:devices']();
+  expect([await place(), laptop.binding._isCoParentDevice()]).toMatchObject([{ coParent: false }, false]);
 });
 
 test('an archive machine sends nothing, and one without a family says so', async () => {
