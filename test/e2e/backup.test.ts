@@ -201,7 +201,7 @@ test(
 
     const env = { PATH: `${choose.programs}:${process.env['PATH']}` };
     const laptop = await launch({ relay, env, data: { config, family: children } });
-    await laptop.page.evaluate((code) => kinhaven.relay.pairAccept(code), phone.pairingCode());
+    await laptop.page.evaluate((code) => kinhaven.relay.pairAccept(code, false), phone.pairingCode());
     for (const each of [laptop, desktop]) {
       await each.restart();
       await isLive(each);

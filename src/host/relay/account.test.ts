@@ -115,6 +115,11 @@ test('an account that was left here is asked about again, also once the old acce
   expect(await ask['relay:status']()).toMatchObject({ account: anew.account, replaces: deviceId });
   expect(meta._deviceId()).not.toBe(deviceId);
   expect(readdirSync(left)).toEqual(files);
+
+  // That of a parent who has parted lets nobody in unasked either.
+  access.declareLost();
+  const his = (await createFamily(relay, { children: family })).pairingCode();
+  expect(await ask['relay:pair-accept']({ code: his })).toEqual({ ok: false, needsConfirm: 'same-children' });
 });
 
 test('makes no account while the keystore is locked, nor without a secure relay', async () => {

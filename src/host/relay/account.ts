@@ -136,10 +136,9 @@ export function createAccount({
       const isLeftHere = families.left().some((family) => family.account === account);
       // With somebody else's family, her own that was set aside goes along when she says so, and never theirs.
       const home = whose === 'unsure' || leaves === false ? families.home(kids) : undefined;
-      // Where its family has shut it out, or the account is gone, it follows to the next one. Who was told that anything but an
-      // archive of their own sets all aside is asked there, too: a parent who has parted may have shut them out. So is who has been
-      // in that account and left it, and who is with somebody else's family.
-      if (whose === 'unsure' && (leaves || isLeftHere || home || (await isLetIn())))
+      // Where its family has shut it out, or the account is gone, the other parent's computer follows an invite to the next one.
+      // Whoever else comes here may have parted from whom the account belongs to, or called it somebody else's before.
+      if (whose === 'unsure' && (leaves || isLeftHere || home || how.by === 'code' || (await isLetIn())))
         return { ok: false, needsConfirm: 'same-children' };
       // An older invite, or a code from before the last change of it, would end an access that works.
       const answer = await binding.ask('GET /v1/coparent/status', { at: { url, token }, limit: 15_000 });
