@@ -122,6 +122,7 @@ const WAYS: Ways = {
     newsletterSend: ['relatives', () => publish('now'), () => sendArchivedNewsletter(issue)],
     newsletterSchedule: ['relatives', () => publish('later')],
     archiveMomentEnqueue: 'the host asks when it goes',
+    archiveMomentMoved: 'the host asks when it goes',
     mediaDrain: 'names of what is here already',
     startOwn: 'what stays on this computer',
     hubSnapshot: 'whether to look again',

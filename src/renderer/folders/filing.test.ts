@@ -99,3 +99,17 @@ test('a card stays where it is here before its filing, and an older move still c
   await fileMomentToFolder(moment, 'f_school', { received: true });
   expect(state.lettersCards.items).toEqual({});
 });
+
+test('on a computer that keeps the archive, a photo that has yet to go out goes by its new folder', async () => {
+  const { calls } = fakeBridge({
+    'storage:set': () => true,
+    'archive:moment-moved': () => ({ ok: true, queued: false }),
+  });
+  const moved = () =>
+    calls.filter(({ channel }) => channel === 'archive:moment-moved').map(({ args }) => args);
+  await fileMomentToFolder({ ...card }, 'f_hers', { received: false });
+  expect(moved()).toEqual([]);
+  state.config = { archiveMachine: true };
+  await fileMomentToFolder({ ...card }, 'f_hers', { received: false });
+  expect(moved()).toEqual([[{ id: 'm1', folderId: 'f_hers', folderOnly: false }]]);
+});

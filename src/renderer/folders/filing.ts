@@ -4,6 +4,7 @@ import type { FilingMeta, LettersItem, Moment } from '../../shared/document';
 import { asTime } from '../../shared/ops-reducer/foreign';
 import { _opIsPrivate, _photoSrc, emitListOp, emitSyncOp } from '../core/outbox';
 import { ensureLettersCards, saveLetttersCards, state } from '../core/state';
+import { tellOutboxOfMove } from '../moments/archive-offer';
 import { _addedAt, wordsOf } from '../moments/moment';
 import { goneAt } from '../sharing/gone';
 import { _folderIsAdminOnly, _folderIsLocalOnly } from '../sharing/folders';
@@ -30,6 +31,7 @@ export async function fileMomentToFolder(
   const cards = home === 'letters' ? fileAsCard(moment, received) : dropCard(moment, received);
   moment.folderId = home;
   moment.updatedAt = Date.now();
+  void tellOutboxOfMove(moment);
   return cards;
 }
 

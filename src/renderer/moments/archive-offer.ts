@@ -43,6 +43,13 @@ export async function _archiveOfferMoment(
   }
 }
 
+/** What still waits goes to the phones as it lies now, or not at all. */
+export async function tellOutboxOfMove({ id, folderId = null, folderOnly = false }: Moment): Promise<void> {
+  if (!keepsArchive()) return;
+  const answer = await kinhaven.relay.archiveMomentMoved({ id, folderId, folderOnly }).catch(() => null);
+  if (answer?.ok && answer.queued) _archiveFlushSoon(0);
+}
+
 /** Takes a deleted moment back from the phones, or out of the queue when it never went. */
 export async function retractFromPhones(id: string): Promise<void> {
   if (!keepsArchive()) return;

@@ -15,6 +15,8 @@ export type Enqueued =
       skipped?: 'not-archive' | 'import' | 'private' | 'not-a-photo-file' | 'not-in-archive';
     });
 
+export type Moved = Pick<Moment, 'id' | 'folderId' | 'folderOnly'>;
+
 export type Retracted =
   | {
       ok: true;
@@ -49,6 +51,8 @@ export type Flushed =
 export interface RelayOutboxArea {
   /** `movedByUser`: a person moved an imported photo into a folder. */
   archiveMomentEnqueue(event: Moment & { movedByUser?: true }): Promise<Enqueued>;
+  /** Whatever waits there goes, or stays, by who sees its folder now. `queued`: it is to be sent. */
+  archiveMomentMoved(moment: Moved): Promise<Result<{ queued: boolean }>>;
   archiveMomentRetract(id: string): Promise<Retracted>;
   archiveMomentStatus(): Promise<Result<{ pending: string[]; parked: Parked[] }>>;
   archiveMomentFlush(): Promise<Flushed>;
@@ -58,6 +62,7 @@ export const relayOutbox = area<RelayOutboxArea>()({
   archiveMomentEnqueue: request('archive:moment-enqueue', (event: Moment & { movedByUser?: true }) => [
     { event },
   ]),
+  archiveMomentMoved: request('archive:moment-moved', (moment: Moved) => [moment]),
   archiveMomentRetract: request('archive:moment-retract', (id: string) => [{ id }]),
   archiveMomentStatus: request('archive:moment-status'),
   archiveMomentFlush: request('archive:moment-flush'),

@@ -132,6 +132,14 @@ function createSending(ctx: MediaContext, { archive, file, withdrawn, binding, d
     if (!tiers.orig) await land('orig', id, { path: photo }, mime);
     if (!tiers.px) await land('px', mediaKey.proxy(id), await _jpegOf(archive, photo, PROXY), 'image/jpeg');
     if (!tiers.tile) await land('tile', mediaKey.tile(id), await _jpegOf(archive, photo, TILE), 'image/jpeg');
+    // That can take minutes, and a parent may have hidden it meanwhile.
+    const isMoved = file
+      ._readArchiveOutboxFile()
+      .items.some(
+        (held) =>
+          held.id === id && !held.del && ((held as MomentItem).ev.folderId ?? '') !== (folderId ?? ''),
+      );
+    if (isMoved) return 'later';
     const outcome = await post(_archiveLeanMoment(ev, mime, {}, null, ctx.now));
     const at = ctx.now();
     const isWithdrawn = withdrawn.has(id);

@@ -19,6 +19,7 @@ async function archiveMachine(imports?: ImportRuns) {
     file,
     add: (id: string, more: object = {}) =>
       ask['archive:moment-enqueue']({ event: { id, photo: photo(`${id}.jpg`), ...more } as Moment }),
+    move: (id: string, folderId: string) => ask['archive:moment-moved']({ id, folderId, folderOnly: true }),
     retract: (id: string) => ask['archive:moment-retract']({ id }),
     flush: () => ask['archive:moment-flush'](),
     status: () => ask['archive:moment-status'](),
@@ -139,8 +140,7 @@ test('a filed photo goes only where both parents see its folder on their phones'
   ];
   for (const { id } of folders) await mac.add(`in-${id}`, { folderId: 'school' });
   // Moved before they went.
-  for (const { id } of folders)
-    expect(await mac.add(`in-${id}`, { folderId: id, folderOnly: true })).toMatchObject({ already: true });
+  for (const { id } of folders) expect(await mac.move(`in-${id}`, id)).toEqual({ ok: true, queued: true });
   await mac.add('in-none');
   relay.next('GET /v1/snapshot', { status: 500 });
   const pending = folders.map(({ id }) => `in-${id}`);
@@ -157,6 +157,18 @@ test('a filed photo goes only where both parents see its folder on their phones'
     { notSent: true },
     { parked: parked.slice(0, 1) },
   ]);
+  // As a parent is told to do with it. What has gone out, or never should, doesn't go by that.
+  expect(await mac.move('in-presents', 'holidays')).toMatchObject({ queued: true });
+  for (const id of ['in-school', 'never added'])
+    expect(await mac.move(id, 'holidays')).toMatchObject({ queued: false });
+  expect(await mac.flush()).toMatchObject({ sent: ['in-presents'], parked: [] });
+  // Hidden while its files were on their way.
+  await mac.add('late');
+  relay.next('PUT /v1/media/late/0', { delay: 200 });
+  const { end } = await underWay(relay, '/v1/media/late/0', mac.flush);
+  await mac.move('late', 'presents');
+  expect(await end).toMatchObject({ sent: [], pending: 1 });
+  expect(await mac.flush()).toMatchObject({ sent: [], parked: [{ id: 'late', reason }] });
 
   await newFamily();
   const other = await archiveMachine();
@@ -168,8 +180,8 @@ test('what was hidden while it waited stays here, and so does a file outside of 
   const mac = await archiveMachine();
   for (const id of ['private', 'here', 'secret', 'fine']) await mac.add(id, { kidId: 'theo' });
   await phone.writeSnapshot({ folders: [{ id: 'health' }, { id: 'school' }] });
-  await mac.add('private', { folderId: 'health' });
-  await mac.add('here', { folderId: 'school' });
+  await mac.move('private', 'health');
+  await mac.move('here', 'school');
   writeRecord(mac.dataDir, 'config', {
     folderReach: { school: 'local' },
     healthShare: { theo: 'private' },

@@ -2,7 +2,7 @@
 // added there by hand wait here until they have gone to the phones as a phone would send them, and so do their deletions.
 
 import { existsSync } from 'node:fs';
-import type { Enqueued, relayOutbox, Retracted } from '../../../shared/bridge/relay-outbox';
+import type { Enqueued, Moved, relayOutbox, Retracted } from '../../../shared/bridge/relay-outbox';
 import type { Handlers } from '../../../shared/bridge/table';
 import type { Host } from '../../core/host';
 import { answering } from '../failure';
@@ -43,19 +43,24 @@ export function outboxChannels(options: OutboxOptions): Handlers<typeof relayOut
     if (!archive.insideData(photo) || !existsSync(photo)) return skip('not-in-archive');
 
     const outbox = file._readArchiveOutboxFile();
-    const waiting = outbox.items.find((item) => item.id === id);
-    if (waiting && waiting.del === undefined) {
-      // Moved before it went: what counts is who sees its folder now.
-      Object.assign(waiting.ev, { folderId: event.folderId, folderOnly: event.folderOnly });
-      file._saveArchiveOutbox(outbox);
-    }
-    if (waiting || outbox.sent.has(id)) return { ok: true, already: true, queued: false } as const;
+    if (outbox.items.some((item) => item.id === id) || outbox.sent.has(id))
+      return { ok: true, already: true, queued: false } as const;
     const kept = QUEUED_FIELDS.filter((field) => event[field] !== undefined);
     const ev = Object.fromEntries(kept.map((field) => [field, event[field]])) as unknown as QueuedMoment;
     outbox.items.push({ id, ev, queuedAt: now(), tiers: {} });
     file._saveArchiveOutbox(outbox);
     imports?._icYieldToP111(id);
     return { ok: true, queued: true } as const;
+  }
+
+  function move({ id, folderId, folderOnly }: Moved) {
+    const outbox = file._readArchiveOutboxFile();
+    const waiting = outbox.items.find((item) => item.id === id);
+    if (!waiting || waiting.del !== undefined) return { ok: true, queued: false } as const;
+    Object.assign(waiting.ev, { folderId, folderOnly });
+    if (waiting.parked === 'folder-not-on-phones') delete waiting.parked;
+    file._saveArchiveOutbox(outbox);
+    return { ok: true, queued: !waiting.parked } as const;
   }
 
   function retract(id: string): Retracted {
@@ -77,6 +82,7 @@ export function outboxChannels(options: OutboxOptions): Handlers<typeof relayOut
 
   return {
     'archive:moment-enqueue': ({ event }) => answering(binding, async () => enqueue(event)),
+    'archive:moment-moved': (moment) => answering(binding, async () => move(moment)),
     'archive:moment-retract': ({ id }) => answering(binding, async () => retract(id)),
     'archive:moment-status'() {
       const { items } = file._readArchiveOutboxFile();
