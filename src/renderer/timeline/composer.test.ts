@@ -223,3 +223,16 @@ test('sound reaches the recogniser at its own rate', () => {
   expect([..._downsampleInt16(ramp, 24_000)]).toEqual([0, 24_576, -32_768]);
   expect([..._downsampleInt16(ramp, 8_000)].slice(0, 3)).toEqual([0, 8_192, 16_384]);
 });
+
+test('an archive computer promises the phones no photo of a folder that they don’t see', () => {
+  state.config = {
+    archiveMachine: true,
+    folders: [{ id: 'ours' }, { id: 'hers' }],
+    folderVisibility: { hers: { visibility: 'custom' } },
+  };
+  const says = (folderId: string) => {
+    openComposer(folderId);
+    return [...document.querySelectorAll('.composer')].at(-1)!.textContent.includes('goes to your phones');
+  };
+  expect([says('ours'), says('hers')]).toEqual([true, false]);
+});

@@ -19,6 +19,7 @@ import { EVENT_TYPES } from '../moments/moment';
 import { pictureOf } from '../moments/picture';
 import { addEvents, saidOf } from '../moments/store';
 import { droppedPaths, tellFailure, type TakenIn } from '../moments/taking-in';
+import { isHiding } from '../sharing/folders';
 import { keepsArchive } from '../sharing/stays-here';
 
 declare module '../core/hooks' {
@@ -276,8 +277,12 @@ function frame(): Html {
     ${
       keepsArchive() &&
       html`<p class="small quiet">
-        💻 This computer keeps your family’s archive: a moment or a drawing goes to your phones when it has a
-        photo, and all else stays on this computer only.
+        ${
+          comp.folderId && isHiding(comp.folderId)
+            ? '💻 What you add to this folder stays on this computer only.'
+            : `💻 This computer keeps your family’s archive: a moment or a drawing goes to your phones when it has a
+        photo, and all else stays on this computer only.`
+        }
       </p>`
     }
     <div id="compTags"></div>
