@@ -6,6 +6,7 @@ import { listenForDialogs } from '../core/forms/dialogs';
 import { fakeBridge } from '../core/fake-bridge';
 import { state } from '../core/state';
 import { _sync } from '../core/sync-state';
+import { becomesAuthor } from '../sharing/author';
 import { folders as joinFolders } from '.';
 import { deleteFolderRequest } from './delete';
 import { openSaveToFolder } from './save-to';
@@ -179,4 +180,18 @@ test.each<[string, Config, Moment[], { missing?: number; answers?: boolean }, st
   await press(button);
   await vi.waitFor(() => expect(said()).toMatch(/✓$/));
   expect(state.config.folderReach).toEqual(config === local ? {} : { f1: 'local' });
+});
+
+test('her second computer promises no phone what only she sees', async () => {
+  const member = { kind: 'desktop', joinedAt: 1 };
+  const device = { at: 9, lastPush: null, deniedAt: null, role: 'admin' };
+  const roster = { self: { ...member, joinedAt: 2 }, first: member };
+  await becomesAuthor({ ok: true, self: 'self', roster, devices: { self: device, first: device } });
+  state.config.folderVisibility = { f1: { visibility: 'custom' } };
+  for (const folderReach of [{}, { f1: 'local' }] as const) {
+    Object.assign(state.config, { folderReach });
+    await openFolderReachModal('f1');
+    expect(dialogText()).toContain('What you add to this folder here stays on this computer');
+    expect(dialogText()).not.toContain('Share');
+  }
 });

@@ -12,6 +12,7 @@ import { _photoFlag, _photoSrc } from '../core/outbox';
 import { HOST, state } from '../core/state';
 import { _clipWaiting } from '../moments/waiting-clip';
 import { keepChange } from '../sharing/change';
+import { isUnheardByPhones } from '../sharing/author';
 import { _folderIsAdminOnly, _folderIsLocalOnly, folderById } from '../sharing/folders';
 import { keepsArchive } from '../sharing/stays-here';
 import { _setFolderReach } from './actions';
@@ -108,6 +109,12 @@ function choiceFor(folder: Folder, sizes: Sizes | null): Html {
   const moments = folderEvents(folder.id);
   // What only she sees goes up in small copies, whose size nobody knows yet.
   const isHers = _folderIsAdminOnly(folder.id);
+  if (isHers && isUnheardByPhones())
+    return html`<p>
+        💻 What you add to this folder here stays on this ${HOST}: your phones get what only you see from
+        another device of yours. If this ${HOST} is lost or fails, it’s gone unless you have a backup.
+      </p>
+      <p>Once the folder is open to both parents, your phones can show it too.</p>`;
   const bytes = (!isHers && sizes?.totalBytes) || 0;
   if (_folderIsLocalOnly(folder.id)) return sharing(folder.id, contents(moments, bytes), isHers);
   // Without a look at the disk, the cloud may hold the only copies.

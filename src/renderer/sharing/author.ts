@@ -24,6 +24,8 @@ const OUT_OF_USE = 14 * DAY;
 const READ_EVERY = SILENT / 2;
 
 let isSpeaking = false;
+/** Whether the relay's list said last that another one of hers does. */
+let isBehind = false;
 /** As the relay knows this computer. One that joined by the other parent's code can't tell by itself. */
 let ownRole: unknown = 'admin';
 /** When this computer last read what the phones have. */
@@ -39,13 +41,20 @@ export function isAuthor(): boolean {
   return isSpeaking && isAdmins();
 }
 
+/** Whether her phones get what is hers alone from another device, and not from here. False until a pass could tell. */
+export function isUnheardByPhones(): boolean {
+  return isAdmins() && !isSpeaking && (isBehind || read.phoneLeads);
+}
+
 /**
  * Asked on every pass. Whoever begins to speak reads first what the phones have; rejects while that can't be read, and then
  * this computer says nothing.
  */
 export async function becomesAuthor(roster: Result<Roster>): Promise<boolean> {
   if (roster.ok) ownRole = roster.devices[roster.self]?.role ?? 'admin';
-  if (!isAdmins() || !isFirst(roster, { isOffAfter: SILENT })) {
+  const isNext = isFirst(roster, { isOffAfter: SILENT });
+  if (roster.ok) isBehind = !isNext;
+  if (!isAdmins() || !isNext) {
     isSpeaking = false;
     read.at = 0;
     return false;
