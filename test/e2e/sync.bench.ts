@@ -37,7 +37,7 @@ async function timesWith(moments: number): Promise<number[]> {
     const [hers, his] = [await open('hers'), await open('his')];
     const pairing = await hers.evaluate(() => kinhaven.relay.pairGenerate());
     if (!pairing.ok) throw new Error(pairing.error);
-    await his.evaluate((code) => kinhaven.relay.pairAccept(code), pairing.code);
+    await his.evaluate((code) => kinhaven.relay.pairAccept(code, false), pairing.code);
     await isQuiet(relay);
     const times: number[] = [];
     for (let round = 0; round < ROUNDS; round++) {

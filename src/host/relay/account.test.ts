@@ -17,7 +17,7 @@ async function joined(kind: 'coparent' | 'archive') {
 
 test('starts an account of its own only once the relay has given one', async () => {
   const { ask, binding } = await joined('coparent');
-  const former = { relayPushed: ['m1'], relayAuthLost: 'x', hubSnapTag: 't' };
+  const former = { relayPushed: ['m1'], relayAuthLost: 'x', hubSnapTag: 't', visiting: true };
   binding.updateSyncMeta((meta) => Object.assign(meta, former));
   const [before, key] = [binding._syncMeta(), binding._syncKey()!];
   for (const effect of [{ cutAnswerAt: 0 }, { status: 503 }, { status: 200, body: '<html>' }]) {
@@ -115,6 +115,12 @@ test('an account that was left here is asked about again, also once the old acce
   expect(await ask['relay:status']()).toMatchObject({ account: anew.account, replaces: deviceId });
   expect(meta._deviceId()).not.toBe(deviceId);
   expect(readdirSync(left)).toEqual(files);
+
+  // Nor does a new account make somebody else's family hers.
+  meta.updateSyncMeta((record) => void (record.visiting = true));
+  await ask['relay:unpair']();
+  await ask['relay:register']({});
+  expect(meta._syncMeta().visiting).toBe(true);
 
   // That of a parent who has parted lets nobody in unasked either.
   access.declareLost();

@@ -272,6 +272,8 @@ export function accountChannels(
         const wasCoParents = binding._isCoParentDevice();
         enter(base, { ...grant, key: randomBytes(32) }, (meta) => {
           forgetRoles(meta);
+          // From now on it is hers. A new account alone doesn't make somebody else's family her own.
+          delete meta.visiting;
           delete meta.relayPushed;
           delete meta.relayAuthLost;
           const { account } = grant;
@@ -310,7 +312,6 @@ export function accountChannels(
 
 /** A computer that created its family's account has no role by invite, and the family's authority is with it. */
 function forgetRoles(meta: SyncMeta): void {
-  delete meta.visiting;
   delete meta.joinedViaInvite;
   delete meta.coParentAccess;
   delete meta.coParentDevice;
