@@ -110,6 +110,8 @@ test('on a computer that keeps the archive, a photo that has yet to go out goes 
   await fileMomentToFolder({ ...card }, 'f_hers', { received: false });
   expect(moved()).toEqual([]);
   state.config = { archiveMachine: true };
+  await fileMomentToFolder({ ...card }, 'f_hers', { received: true });
+  await fileMomentToFolder({ ...card }, 'letters', { received: false });
   await fileMomentToFolder({ ...card }, 'f_hers', { received: false });
   expect(moved()).toEqual([[{ id: 'm1', folderId: 'f_hers', folderOnly: false }]]);
 });

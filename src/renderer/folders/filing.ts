@@ -31,7 +31,8 @@ export async function fileMomentToFolder(
   const cards = home === 'letters' ? fileAsCard(moment, received) : dropCard(moment, received);
   moment.folderId = home;
   moment.updatedAt = Date.now();
-  void tellOutboxOfMove(moment);
+  // A card is no place of a photo's: the phones get that as it lay before.
+  if (!received && home !== 'letters') void tellOutboxOfMove(moment);
   return cards;
 }
 
