@@ -92,7 +92,10 @@ export interface Config {
   _fromPhones?: { [momentId: string]: true };
   /** By the record's id the marks of what the phones were given last, the newest first; blank for a picture left out. */
   _givenPictures?: { [recordId: string]: string[] };
-  /** The account and the computer in whose place this one came, once the others were asked there for what its backup lacks. */
+  /**
+   * The account and the computer in whose place this one came, once the others were asked there for what its backup lacks. With `back`
+   * that one was asked itself.
+   */
   _askedAnew?: string;
   /** Issues that a phone asked to have mailed and that aren't known to have gone out, by their ids. */
   _toMail?: { [issueId: string]: { at: Milliseconds; mode: NewsletterWork['mode'] } };

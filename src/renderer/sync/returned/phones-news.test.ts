@@ -281,10 +281,11 @@ test('where a family begins anew with a backup, whoever comes back to it is aske
   copy = null;
   const { relay } = _sync;
   onTestFinished(() => void (_sync.relay = relay));
-  const askedAmong = async (account: string, others: { [id: string]: string }) => {
+  const askedAmong = async (account: string, others: { [id: string]: string }, seenAt = DAY) => {
     _sync.relay = { ...relay, account, replaces: 'lost' };
     const members = Object.entries({ me: 'admin', ...others });
-    const devices = Object.fromEntries(members.map(([id, role]) => [id, { role, at: DAY }]));
+    const at = (id: string) => (id === 'lost' ? seenAt : DAY);
+    const devices = Object.fromEntries(members.map(([id, role]) => [id, { role, at: at(id) }]));
     const roster = Object.fromEntries(members.map(([id]) => [id, { joinedAt: id === 'me' ? 1 : 2 }]));
     const answer = { ok: true, self: 'me', devices, roster } as const;
     await becomesAuthor(answer);
@@ -298,6 +299,12 @@ test('where a family begins anew with a backup, whoever comes back to it is aske
   // The phones have news whenever the lost one turns up and is opened again.
   copy = { updatedAt: since };
   await readPhonesCopy();
-  expect(await askedAmong('former', { lost: 'admin', his: 'coparent' })).toBe(2);
-  expect(await askedAmong('former', { lost: 'admin', his: 'coparent' })).toBe(2);
+  expect(await askedAmong('former', { lost: 'admin', his: 'coparent' }, 0)).toBe(2);
+  expect(await askedAmong('former', { lost: 'admin', his: 'coparent' }, 0)).toBe(2);
+  // It was only in repair, and has whole what the phones have in short.
+  await phonesNews();
+  expect(await askedAmong('former', { lost: 'admin' })).toBe(2);
+  state.config._fromPhones = { later: true };
+  expect(await askedAmong('former', { lost: 'admin' })).toBe(3);
+  for (const seenAt of [0, DAY]) expect(await askedAmong('former', { lost: 'admin' }, seenAt)).toBe(3);
 });

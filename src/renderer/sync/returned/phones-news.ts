@@ -33,7 +33,7 @@ import { isAwaited } from '../media/everything-here';
 import { holidayRegion, mailActs } from '../seed-changes';
 import { familyForPhones } from '../snapshot/build';
 import { BROWSED_TEXT, indexRow, timelineRow } from '../snapshot/moments';
-import { isHelped } from './tell-returned';
+import { isHelped, isReplaced } from './tell-returned';
 
 /** What phones are told beside a record's own fields. */
 const DERIVED = new Set(['kidName', 'count', 'sharedWith', 'hasDoc', 'docName', 'thumb']);
@@ -134,13 +134,17 @@ export async function askForCopy(roster: Result<Roster>): Promise<void> {
   const hasLost = config._lostRecords === 'gone';
   // The other parent's never reads what the phones have: it holds what she keeps from him.
   if (hasLost && isAdmins() && !isAuthor()) await readPhonesCopy();
-  // Once: the phones have news whenever the computer that was replaced is opened again.
-  const asked = `${account} ${replaces}`;
+  // Once: the phones have news whenever the computer that was replaced is opened again. Should that one be back, as from a repair, it
+  // has whole what they have in short, and is asked once itself.
+  const isBack = roster.ok && !!replaces && !!roster.roster[replaces] && !isReplaced(replaces, roster);
+  const asked = `${account} ${replaces}${isBack ? ' back' : ''}`;
   const asksAnew =
     !!replaces &&
-    config._askedAnew !== asked &&
-    // The phones' copy went with the former account.
-    (hasPhonesNews() || (isAuthor() && roster.ok && !roster.roster[replaces] && isHelped(roster)));
+    !config._askedAnew?.startsWith(asked) &&
+    (hasPhonesNews() ||
+      Object.keys(config._fromPhones ?? {}).length > 0 ||
+      // The phones' copy went with the former account.
+      (isAuthor() && roster.ok && !roster.roster[replaces] && isHelped(roster)));
   if (!hasLost && !asksAnew) return;
   const answer = await kinhaven.relay.seedRequest().catch(() => null);
   if (asksAnew && answer?.ok) {

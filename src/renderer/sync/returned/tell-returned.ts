@@ -86,12 +86,16 @@ export async function endOwnWait(answer: Roster): Promise<void> {
 
 /** Whether another computer adds to the family, and can tell this one what it lacks. */
 export function isHelped(answer: Roster): boolean {
+  return helpers(answer).some(([id]) => !isReplaced(id, answer));
+}
+
+/** Whether it broke or was sold, and its backup lives on here. This computer may have been in the family long before that. */
+export function isReplaced(id: string, answer: Roster): boolean {
   const { roster, devices, self } = answer;
-  // It broke or was sold, and its backup lives on here. This computer may have been in the family long before that.
-  const isOver = (id: string) =>
-    id === _sync.relay.replaces &&
-    asTime(devices[id]?.at) < Math.max(asTime(roster[self]?.joinedAt), relayTime(answer) - DAY);
-  return helpers(answer).some(([id]) => !isOver(id));
+  const lastOn = asTime(devices[id]?.at);
+  return (
+    id === _sync.relay.replaces && lastOn < Math.max(asTime(roster[self]?.joinedAt), relayTime(answer) - DAY)
+  );
 }
 
 function helpers(answer: Roster): [id: string, device: Device][] {
