@@ -43,14 +43,15 @@ export function rosterChannels(
 }
 
 /**
- * A pairing code says nothing of whose it is, and may let in another computer of the co-parent's; or the admin's, which came out of
- * his backup.
+ * A pairing code says nothing of whose it is, and may let in another computer of the co-parent's; or one of the admin's that came out
+ * of his backup.
  */
 function noteRole(binding: Binding, role: unknown): void {
   const isHis = role === 'coparent';
-  if ((!isHis && role !== 'admin') || isHis === binding._isCoParentDevice()) return;
+  const isHers = role === 'admin' && !!binding._syncMeta().replaces;
+  if ((!isHis && !isHers) || isHis === binding._isCoParentDevice()) return;
   binding.updateSyncMeta((meta) => {
     Object.assign(meta, { joinedViaInvite: isHis, coParentDevice: isHis });
-    if (!isHis) delete meta.coParentAccess;
+    if (isHers) delete meta.coParentAccess;
   });
 }

@@ -382,6 +382,7 @@ test('knows the family’s devices, and who is owed a full copy', async () => {
   await laptop.ask['relay:devices']();
   expect([await place(), laptop.binding._isCoParentDevice()]).toMatchObject([{ coParent: true }, true]);
   // Mum's broke, and her new one came out of a backup of his.
+  laptop.binding.updateSyncMeta((meta) => void (meta.replaces = 'his'));
   await laptop.ask['relay:pair-accept']({ code: phone.pairingCode() });
   await laptop.ask['relay:devices']();
   expect([await place(), laptop.binding._isCoParentDevice()]).toMatchObject([{ coParent: false }, false]);
