@@ -161,6 +161,7 @@ test('whoever has restored the wrong backup takes everything back, and is still 
     env: { PATH: `${choose.programs}:${process.env['PATH']}` },
   });
   await isLive(app);
+  const phone = await phoneOf(app, relay);
   const made = await app.page.evaluate((dest) => kinhaven.backup.run({ dest }), drive);
   const moments = [{ id: 'm1', ts: '2026-02-03T08:00:00.000Z', text: 'Since the backup' }];
   await app.page.evaluate((events) => kinhaven.storage.set('events', events), moments);
@@ -170,6 +171,10 @@ test('whoever has restored the wrong backup takes everything back, and is still 
   const { page } = app;
   await page.locator('#s-main.active').waitFor();
   expect(await page.getByText('Since the backup').count()).toBe(0);
+  await phone.addMoment({ text: 'In the meantime' });
+  await page.locator('.moment').getByText('In the meantime').waitFor();
+  const shown = async () => JSON.stringify((await phone.readSnapshot())?.timeline);
+  await expect.poll(shown, { timeout: 30_000 }).toContain('In the meantime');
 
   await act(page, 'switchView', { view: 'data' });
   await page.getByText('Take it back…').click();
@@ -177,7 +182,8 @@ test('whoever has restored the wrong backup takes everything back, and is still 
   await page.waitForTimeout(600);
   await page.getByText('Replace everything on this computer with it').click();
   await app.reopened();
-  await app.page.locator('.moment').getByText('Since the backup').waitFor();
+  for (const words of ['Since the backup', 'In the meantime'])
+    await app.page.locator('.moment').getByText(words).waitFor();
   await app.page.getByText('synced · relay · live').waitFor();
 });
 
