@@ -198,6 +198,10 @@ test('what was hidden while it waited stays here, and so does a file outside of 
       { id: 'secret', reason: 'file-missing' },
     ],
   });
+  // Out of the Health folder again it is nobody's health.
+  expect(await mac.move('private', '')).toMatchObject({ queued: true });
+  expect(await mac.move('secret', '')).toMatchObject({ queued: false });
+  expect(await mac.flush()).toMatchObject({ sent: ['private'], parked: [] });
 });
 
 const outside = { photo: fileURLToPath(import.meta.url) };

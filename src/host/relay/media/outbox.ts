@@ -58,7 +58,8 @@ export function outboxChannels(options: OutboxOptions): Handlers<typeof relayOut
     const waiting = outbox.items.find((item) => item.id === id);
     if (!waiting || waiting.del !== undefined) return { ok: true, queued: false } as const;
     Object.assign(waiting.ev, { folderId, folderOnly });
-    if (waiting.parked === 'folder-not-on-phones') delete waiting.parked;
+    // Only where it lay kept it here.
+    if (waiting.parked === 'folder-not-on-phones' || waiting.parked === 'private') delete waiting.parked;
     file._saveArchiveOutbox(outbox);
     return { ok: true, queued: !waiting.parked } as const;
   }
