@@ -1,7 +1,14 @@
 // @vitest-environment happy-dom
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { listenForActions } from '../actions';
-import { keepDialog, listenForDialogs, openConfirm, openDialog, showDialog } from './dialogs';
+import {
+  keepDialog,
+  listenForDialogs,
+  openConfirm,
+  openDialog,
+  showDialog,
+  type HostQuestion,
+} from './dialogs';
 import { html } from '../markup';
 import { askText, openMiniForm } from './small-forms';
 import { isWriting } from './writing';
@@ -45,6 +52,19 @@ test('Escape closes the top-most dialog only, by its own way of closing', async 
   showDialog('composer');
   press('a');
   expect(open()).toEqual(['Composer']);
+});
+
+test('what the host asks comes at once after a press, and waits for an open dialog', async () => {
+  const { askForHost } = globalThis as unknown as { askForHost: (asked: HostQuestion) => Promise<number> };
+  const asked = { message: 'A file?', buttons: ['A file', 'Cancel'], default: 0, cancel: 1 };
+  const first = askForHost(asked);
+  const second = askForHost({ ...asked, message: 'Restart?' });
+  expect(open()).toEqual(['A file?']);
+  button('A file').click();
+  expect([open(), await first]).toEqual([[], 0]);
+  await vi.waitFor(() => expect(open()).toEqual(['Restart?']), { timeout: 3000 });
+  press('Escape');
+  expect(await second).toBe(1);
 });
 
 test('Escape never reaches past a question that only its buttons answer', () => {

@@ -183,9 +183,12 @@ export function tell(message: string): Promise<void> {
 /** Begins to answer the keys that belong to dialogs; called once, when the page starts. */
 export function listenForDialogs(page: Document = document): void {
   watchTyping(page);
-  // By this name the host asks, whatever a parent is doing.
+  // By this name the host asks, whatever a parent is doing. What a press of hers has led to comes at once.
   Object.assign(globalThis, {
-    askForHost: (asked: HostQuestion) => handsFree().then(() => askForHost(asked)),
+    askForHost: async (asked: HostQuestion) => {
+      if (areHandsFull()) await handsFree();
+      return askForHost(asked);
+    },
   });
   // The same road as a click beside the card: it also settles an answer that the dialog owes.
   actions({ closeDialog: (element) => element.closest<HTMLElement>('.modal-veil, .veil')?.click() });
