@@ -169,7 +169,7 @@ test('the computer stays who it is: with its own id and role, and its token only
   put(mia, 'sync-meta.json', { ...account, deviceId: 'mia', folder: '/home/mia/Drive', relayPushed: ['m'] });
   put(mia, 'config.json', { setupComplete: true, familyName: 'Finch' });
   const bundle = await backUp(mia);
-  const joined = { ...account, deviceId: 'ben', joinedViaInvite: true, coParentDevice: true };
+  const joined = { ...account, deviceId: 'ben', joinedViaInvite: true, visiting: true };
   const reset = () => {
     put(ben, 'sync-meta.json', joined);
     const own = { isCoParent: true, _toldPhonesAt: 7, _lostRecords: 'maybe' };

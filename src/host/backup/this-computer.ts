@@ -28,6 +28,7 @@ const PLACE = [
   'coParentDevice',
   'archiveOnly',
   'flippedAt',
+  'visiting',
 ] as const satisfies (keyof SyncMeta)[];
 const ROLE = ['isCoParent', 'archiveMachine', 'coParentAccess'] as const satisfies (keyof Config)[];
 
