@@ -1,4 +1,4 @@
-import { readdirSync } from 'node:fs';
+import { mkdirSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { createFamily } from '../../../tools/phone';
@@ -126,6 +126,30 @@ test('an account that was left here is asked about again, also once the old acce
   access.declareLost();
   const his = (await createFamily(relay, { children: family })).pairingCode();
   expect(await ask['relay:pair-accept']({ code: his })).toEqual({ ok: false, needsConfirm: 'same-children' });
+});
+
+test('a family without an account follows a phone’s code unasked, and one that was unpaired is still her own on coming home', async () => {
+  const { ask, dataDir } = testClient(relay);
+  const children = [{ id: 'k1', name: 'Ava', dob: '' }];
+  writeRecord(dataDir, 'config', { setupComplete: true });
+  writeRecord(dataDir, 'family', children);
+  // Two of her computers share a folder, and one of them has brought the phone in.
+  const hers = await createFamily(relay, { children });
+  expect(await ask['relay:pair-accept']({ code: hers.pairingCode() })).toEqual({ ok: true });
+
+  const home = await createFamily(relay);
+  const left = join(dataDir, 'families', home.account);
+  mkdirSync(left, { recursive: true });
+  writeRecord(left, 'config', { setupComplete: true, accountId: home.account });
+  const code = home.pairingCode();
+  // Her co-parent's would make it his.
+  const bundle = JSON.parse(Buffer.from(code.split(':')[1]!, 'base64url').toString()) as object;
+  const his = Buffer.from(JSON.stringify({ ...bundle, cp: 1 })).toString('base64url');
+  expect(await ask['relay:pair-accept']({ code: his, leaves: true })).toMatchObject({
+    error: expect.stringContaining('your co-parent’s code') as string,
+  });
+  expect(await ask['relay:pair-accept']({ code, leaves: true })).toEqual({ ok: true, restarts: true });
+  expect(await ask['relay:left-families']()).toMatchObject([{ account: home.account, own: true }]);
 });
 
 test('makes no account while the keystore is locked, nor without a secure relay', async () => {

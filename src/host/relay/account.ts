@@ -133,12 +133,14 @@ export function createAccount({
       const whose = families.whose({ account, kids, leaves, archiveOnly: how.archiveOnly });
       const isOther = whose === 'other';
       if (isOther && !leaves) return { ok: false, needsConfirm: 'other-family' };
-      const isLeftHere = families.left().some((family) => family.account === account);
+      const leftAt = families.leftAt(account);
+      const isLeftHere = families.left().some((family) => family.account === leftAt);
       // With somebody else's family, her own that was set aside goes along when she says so, and never theirs.
       const home = whose === 'unsure' || leaves === false ? families.home(kids) : undefined;
       // Where its family has shut it out, or the account is gone, the other parent's computer follows an invite to the next one.
-      // Whoever else comes here may have parted from whom the account belongs to, or called it somebody else's before.
-      if (whose === 'unsure' && (leaves || isLeftHere || home || how.by === 'code' || (await isLetIn())))
+      // Whoever else comes here from an account may have parted from whom this one belongs to, or called it somebody else's before.
+      const mayHaveParted = how.by === 'code' && !!families.ownAccount();
+      if (whose === 'unsure' && (leaves || isLeftHere || home || mayHaveParted || (await isLetIn())))
         return { ok: false, needsConfirm: 'same-children' };
       // An older invite, or a code from before the last change of it, would end an access that works.
       const answer = await binding.ask('GET /v1/coparent/status', { at: { url, token }, limit: 15_000 });
@@ -164,14 +166,14 @@ export function createAccount({
         enter(url, grant, settle);
         return { ok: true };
       }
-      const place = home ?? families.leftAt(account);
+      const place = home ?? leftAt;
       const there = await families.placeOf(place);
       createAdoption(there).adopt(
         grant,
         settled(url, grant, (meta) => {
           delete meta.relayAuthLost;
-          // One that was here before is found again as it was left.
-          if (isOther && !meta.relayAccount) meta.visiting = true;
+          // One that was here before is found again as it was left, also if it had been unpaired.
+          if (isOther && !isLeftHere && !meta.relayAccount) meta.visiting = true;
           settle(meta);
           meta.arrival!.called = families.parentName();
         }),

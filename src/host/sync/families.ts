@@ -35,7 +35,7 @@ export interface Families {
   ownAccount(): string;
   /** What the parent who uses this computer is called in its family. */
   parentName(): string;
-  /** Whether what is here is that family as its admin has it, with all that is kept from the other parent. */
+  /** Whether that family is here, open or left, as its admin has it, with all that is kept from the other parent. */
   isAdmins(account: string): boolean;
   /**
    * Whether the account is that of the family whose records are here. Parents who have parted have the same children, and so
@@ -62,8 +62,8 @@ export function createFamilies(
   const read = (key: string): unknown => readJson(keyToFile(dataDir, key));
   const config = () => (read('config') ?? {}) as Config;
   const ownAccount = () => accountIn(dataDir);
-  const isVisit = (folder: string) =>
-    !!(readJson(keyToFile(folder, 'sync-meta')) as SyncMeta | null)?.visiting;
+  const metaIn = (folder: string) => readJson(keyToFile(folder, 'sync-meta')) as SyncMeta | null;
+  const isVisit = (folder: string) => !!metaIn(folder)?.visiting;
   const at = (account: string) => familyFolder(dataDir, account);
   const childrenIn = (folder: string) =>
     [readJson(keyToFile(folder, 'family'))].flat().flatMap((child) => (child as Fields | null)?.['id'] ?? []);
@@ -100,10 +100,11 @@ export function createFamilies(
     },
 
     isAdmins(account) {
-      const { setupComplete, isCoParent } = config();
+      const folder = account === ownAccount() ? dataDir : at(leftAt(account));
+      const { setupComplete, isCoParent } = (readJson(keyToFile(folder, 'config')) ?? {}) as Config;
       // One that keeps the archive may be the other parent's, too.
-      const hasJoined = isCoParent || meta._syncMeta().joinedViaInvite;
-      return setupComplete === true && !hasJoined && account === ownAccount();
+      const hasJoined = isCoParent || metaIn(folder)?.joinedViaInvite;
+      return setupComplete === true && !hasJoined;
     },
 
     whose({ account, kids, archiveOnly, leaves }) {
