@@ -106,6 +106,16 @@ test('a disk that takes nothing leaves everything as it was', async () => {
   expect(toast()).toContain('Couldn’t delete');
 });
 
+test('whose a deleted health record was is still known if a phone, which doesn’t know it, writes it anew', async () => {
+  const made = { _role: 'coparent', addedAt: 1 } as const;
+  state.events = [
+    { id: 'cut', type: 'health-record', title: 'Cut', ...made },
+    { id: 'sea', text: 'Sea', ...made },
+  ];
+  for (const id of ['cut', 'sea']) await deleteEventConfirm(id);
+  expect(state.config._filesLeft).toEqual({ cut: made });
+});
+
 test('the others hear of it even if the window closes before the disk has answered', async () => {
   state.events = [{ id: 'a' }];
   void deleteEventConfirm('a');

@@ -12,6 +12,7 @@ import { _sync } from '../core/sync-state';
 import { MEDIA_LOCK_MS } from '../../shared/ops-reducer/fold';
 import { syncPushSoon } from '../sharing/ask-for-pass';
 import { noteGone } from '../sharing/gone';
+import { noteWhose } from '../sharing/health-records';
 import { isShared } from '../sharing/scopes';
 import { isMadeHere, keepsArchive } from '../sharing/stays-here';
 import { retractFromPhones } from './archive-offer';
@@ -77,6 +78,7 @@ async function remove(moment: Moment): Promise<boolean> {
   if (await saveEvents()) {
     enter(deleted, moment.id, now, { now, cap: TOMBSTONES });
     noteGone(moment.id, now, { kind: 'event-del' });
+    noteWhose(moment);
     await saveConfig();
     return true;
   }

@@ -3,14 +3,15 @@
 
 import type { HealthOp, Moment } from '../../shared/document';
 import { isEditOf } from '../../shared/media-objects';
-import { asId, asTime, mapIn, own, type Fields } from '../../shared/ops-reducer/foreign';
+import { asId, asTime, mapIn, own, put, type Fields } from '../../shared/ops-reducer/foreign';
+import { state } from '../core/state';
 import { aboutHealthRecord, heldMoment } from './about';
 import { isAllToldAnew } from './ask-for-pass';
 import { isDeletion } from './kinds';
 import { asFarAsNew, changeTime, isLater } from './latest';
 import { tellWhole } from './once-shared';
 import { noteOwnChange } from './others-have';
-import { isShared } from './scopes';
+import { HEALTH_SCOPED, isShared } from './scopes';
 
 /** Who sees a record is each parent's own to say. */
 export const BROUGHT = [
@@ -136,6 +137,15 @@ function keepToHer(record: Moment, op: Fields): boolean {
 export function passOnLate(record: Moment | undefined, madeAt: number): void {
   const { scope, record: changedAt } = mapIn({ _at: record?._at }, '_at');
   if (record?.scope === 'shared' && madeAt < Math.max(asTime(scope), asTime(changedAt))) tellWhole(record);
+}
+
+/**
+ * To call when a record is deleted for good: a phone may write it anew, and doesn't know whose it is. The caller saves the
+ * settings.
+ */
+export function noteWhose({ id, type, _role, addedAt }: Moment): void {
+  if (!HEALTH_SCOPED.includes(type)) return;
+  put((state.config._filesLeft ??= {}), id, { ...(_role && { _role }), ...(addedAt && { addedAt }) });
 }
 
 /** Of a photo that was edited elsewhere the untouched one stays here: each computer holds its own. */

@@ -25,7 +25,7 @@ import { tellTodo } from '../lists/todo-words';
 import { _folderIsLocalOnly, isFolderGone } from '../sharing/folders';
 import { bringsDay, heldMoment, isOfFullCopy } from '../sharing/about';
 import { deletedBy } from '../sharing/gone';
-import { noteRefusedRecord, takeRecord } from '../sharing/health-records';
+import { noteRefusedRecord, noteWhose, takeRecord } from '../sharing/health-records';
 import { hear, noteChange, recallOwnChanges } from '../sharing/latest';
 import { noteHiddenChange, noteRefusedChange, passOnEarly } from '../sharing/once-shared';
 import { hearOfSharing, noteRefusedDeletion, noteWords } from '../sharing/list-words';
@@ -150,6 +150,7 @@ async function take(op: Fields, received: Fields, arrivals: Arrivals, isSilent: 
 /** Has the rules that all devices share change the document, but for what they mustn't. */
 function applyRules(op: Fields, { myRole }: Arrivals): ReturnType<typeof applyOp> {
   const doomed = op.kind === 'event-del' ? doomedBy(op) : null;
+  const record = doomed && heldMoment(doomed.id);
   const at = judgedAt(op);
   const putBack = setAside(op);
   const outcome = takeDay(op) ?? applyOp(state, op, { now: () => at, uid, myRole });
@@ -159,6 +160,7 @@ function applyRules(op: Fields, { myRole }: Arrivals): ReturnType<typeof applyOp
   if (isRefused) return outcome;
   toSave(...noteChange(op));
   if (doomed) forgetMedia({ ...doomed, files: [...doomed.files, ...withoutFilesLeft(doomed.id)] });
+  if (record) noteWhose(record);
   return outcome;
 }
 

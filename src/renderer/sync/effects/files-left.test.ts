@@ -34,6 +34,12 @@ async function arrive(page: Page, op: Op): Promise<void> {
   await page.clearAway();
 }
 
+function deleteOn(page: Page): void {
+  page.use((now += 1000));
+  page.deleteMoment(id);
+  page.outbox.emitSyncOp({ kind: 'event-del', eventId: id });
+}
+
 /** What her phone tells when she makes the record private, and when she shares it again. */
 async function onHerPhone(op: Op): Promise<void> {
   const told = { id, kind: 'health-op', updatedAt: (now += 1000), _role: 'admin', ...op };
@@ -52,12 +58,25 @@ test('a record that a phone makes private has its scan and its document again on
     expect(state.events).toMatchObject([{ title: 'Tests', attachment: { name: 'Letter.pdf' } }]);
   expect([hers, his].map((page) => page!.state.config._filesLeft)).toEqual([{}, {}]);
 
-  his!.use((now += 1000));
-  his!.deleteMoment(id);
-  his!.outbox.emitSyncOp({ kind: 'event-del', eventId: id });
+  deleteOn(his!);
   for (const op of his!.leaving()) await arrive(hers!, op);
   expect(hers!.state.events, 'it is still his to delete').toEqual([]);
 });
+
+test.each(['this computer', 'her other one', 'her other one while it is private'])(
+  'a record of his that she deletes on %s, and her phone writes anew, is still his to delete',
+  async (where) => {
+    if (where.endsWith('private')) await onHerPhone(hide);
+    if (where === 'this computer') deleteOn(hers!);
+    else await arrive(hers!, { kind: 'event-del', eventId: id, ts: now, _role: 'admin' });
+    expect(hers!.state.events).toEqual([]);
+    await onHerPhone(share);
+    expect(hers!.state.events).toMatchObject([{ title: 'Tests' }]);
+    deleteOn(his!);
+    for (const op of his!.leaving()) await arrive(hers!, op);
+    expect(hers!.state.events).toEqual([]);
+  },
+);
 
 test('the scan of a record that never comes back goes after a month, and the only copy of its document stays', async () => {
   await onHerPhone(hide);

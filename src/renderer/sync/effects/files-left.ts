@@ -53,11 +53,14 @@ export function filesLeft(id: string): string[] {
   return filesIn(FILES.moment, leftBy(id));
 }
 
-/** Somebody has deleted the record for good: the answer needn't stay any longer. */
+/**
+ * Somebody has deleted the record for good: the answer needn't stay any longer. Whose it was does, should a phone write it anew.
+ */
 export function withoutFilesLeft(id: string): string[] {
   const files = filesLeft(id);
-  if (leftBy(id)) {
-    delete state.config._filesLeft![id];
+  const left = leftBy(id);
+  if (left) {
+    put(state.config._filesLeft!, id, partsOf(left, MADE));
     toSave('config');
   }
   return files;

@@ -153,6 +153,7 @@ export async function openPage(role: Role, skew: number, more: Answers = {}) {
     },
     deleteMoment(id: string): void {
       void modules.looseFiles.letGo(modules.mediaFiles.filesOf(id), id);
+      modules.records.noteWhose(heldMoment(id)!);
       state.events = state.events.filter((moment) => moment.id !== id);
       delete had[id];
     },
