@@ -222,11 +222,18 @@ test('a shared folder brings everything on each pass, and undoes nothing with it
 test('a computer whose shared folder takes or brings nothing doesn’t call itself synced', async () => {
   const folder = { isFull: true, isAlone: true };
   const relay = { paired: false };
-  const { syncNow } = await page(
+  const arriving = [{ id: 'm1', _role: 'coparent' }];
+  const { disk, syncNow } = await page(
     {
       'sync:status': () => ({ ok: true, paired: true, folder: '/drive' }) as never,
       'sync:push': () => (folder.isFull ? { ok: false, error: 'The disk is full.' } : { ok: true, count: 0 }),
-      'sync:pull': () => ({ ok: true, events: [], peers: 1, undecryptable: 0, isAlone: folder.isAlone }),
+      'sync:pull': () => ({
+        ok: true,
+        events: arriving.splice(0),
+        peers: 1,
+        undecryptable: 0,
+        isAlone: folder.isAlone,
+      }),
     },
     relay,
   );
@@ -235,7 +242,11 @@ test('a computer whose shared folder takes or brings nothing doesn’t call itse
     const { textContent, title } = document.getElementById('syncPill')!;
     return `${textContent}: ${title}`;
   };
+  disk.takes = false;
+  expect(await shown()).toMatch(/^not in step: ⚠️ What arrived/);
+  disk.takes = true;
   expect(await shown()).toMatch(/^not in step: Not all that is here .* The disk is full\.$/);
+  expect(document.getElementById('syncStatus')!.textContent).toMatch(/^Not all that is here/);
   folder.isFull = false;
   expect(await shown()).toMatch(/^not in step: Nothing comes from your partner’s computer/);
   folder.isAlone = false;

@@ -86,7 +86,7 @@ async function pass(loud: boolean): Promise<void> {
   // Others hear only of what is on this disk: it would be gone here after a power cut, and never come back.
   await savesSettled();
   // What the settings remember of changes that were made here, and what an earlier pass brought and the disk refused.
-  await saveArrived();
+  _sync.isUnsaved = !(await saveArrived());
   if (isRelay) await attempt('Leaving the shared folder', leaveFolder);
   if (isRelay) await tellNamesOnce();
   const shown = noArrivals(myRole());
