@@ -102,7 +102,15 @@ function createSending(ctx: MediaContext, { archive, file, withdrawn, binding, d
     return outcome;
   }
 
-  async function sendMoment({ id, ev, tiers }: MomentItem): Promise<Outcome> {
+  function whyHidden({ id, ev }: MomentItem): { reason: ParkingReason } | null {
+    const kept = keptBecause({ ...ev, id }, 'both parents', readHousehold(dataDir));
+    if (kept === 'here') return { reason: 'folder-not-on-phones' };
+    // Who sees a folder the phones know better, and they have just said so.
+    return kept === 'private' ? { reason: kept } : null;
+  }
+
+  async function sendMoment(item: MomentItem): Promise<Outcome> {
+    const { id, ev, tiers } = item;
     const { folderId, photo } = ev;
     if (folderId) {
       const known = await (folders ??= hubFolders(ctx));
@@ -110,10 +118,8 @@ function createSending(ctx: MediaContext, { archive, file, withdrawn, binding, d
       if (!known.some((row) => row.id === folderId && isForFamily(row)))
         return { reason: 'folder-not-on-phones' };
     }
-    const kept = keptBecause({ ...ev, id }, 'both parents', readHousehold(dataDir));
-    // Who sees a folder the phones know better, and they have just said so.
-    if (kept === 'here') return { reason: 'folder-not-on-phones' };
-    if (kept === 'private') return { reason: 'private' };
+    const hidden = whyHidden(item);
+    if (hidden) return hidden;
     // The queue may have come out of a backup that others had in their hands.
     if (!archive.insideData(photo) || !existsSync(photo)) return { reason: 'file-missing' };
     const mime = mimeOf(photo, false);
@@ -132,14 +138,15 @@ function createSending(ctx: MediaContext, { archive, file, withdrawn, binding, d
     if (!tiers.orig) await land('orig', id, { path: photo }, mime);
     if (!tiers.px) await land('px', mediaKey.proxy(id), await _jpegOf(archive, photo, PROXY), 'image/jpeg');
     if (!tiers.tile) await land('tile', mediaKey.tile(id), await _jpegOf(archive, photo, TILE), 'image/jpeg');
-    // That can take minutes, and a parent may have hidden it meanwhile.
+    // That can take minutes, and a parent may have moved or hidden it meanwhile.
     const isMoved = file
       ._readArchiveOutboxFile()
       .items.some(
-        (held) =>
-          held.id === id && !held.del && ((held as MomentItem).ev.folderId ?? '') !== (folderId ?? ''),
+        (held) => held.id === id && held.del === undefined && (held.ev.folderId ?? '') !== (folderId ?? ''),
       );
     if (isMoved) return 'later';
+    const hiddenSince = whyHidden(item);
+    if (hiddenSince) return hiddenSince;
     const outcome = await post(_archiveLeanMoment(ev, mime, {}, null, ctx.now));
     const at = ctx.now();
     const isWithdrawn = withdrawn.has(id);

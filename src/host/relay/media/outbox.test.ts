@@ -202,6 +202,13 @@ test('what was hidden while it waited stays here, and so does a file outside of 
   expect(await mac.move('private', '')).toMatchObject({ queued: true });
   expect(await mac.move('secret', '')).toMatchObject({ queued: false });
   expect(await mac.flush()).toMatchObject({ sent: ['private'], parked: [] });
+  // His health was made private while the photo's files were on their way.
+  await mac.add('late', { kidId: 'theo', folderId: 'health' });
+  writeRecord(mac.dataDir, 'config', { healthShare: { theo: 'shared' } });
+  relay.next('PUT /v1/media/late/0', { delay: 200 });
+  const { end } = await underWay(relay, '/v1/media/late/0', mac.flush);
+  writeRecord(mac.dataDir, 'config', { healthShare: { theo: 'private' } });
+  expect(await end).toMatchObject({ sent: [], parked: [{ id: 'late', reason: 'private' }] });
 });
 
 const outside = { photo: fileURLToPath(import.meta.url) };
