@@ -71,10 +71,10 @@ export function createToldBefore({ dataDir, now, log }: Pick<Host, 'dataDir' | '
 function isTold(told: unknown): told is Told {
   if (!isRecord(told)) return false;
   const { uri, ms, caption, album, name, record, snapIds } = told;
-  const isMemory = Array.isArray(snapIds) && (ms === null || typeof ms === 'number');
+  const isTimed = ms === null || typeof ms === 'number';
   const isRow =
-    typeof uri === 'string' && (ms === null || typeof ms === 'number') && typeof caption === 'string';
-  return isRow || isMemory || (typeof album === 'string' && typeof name === 'string' && isRecord(record));
+    isTimed && ((typeof uri === 'string' && typeof caption === 'string') || Array.isArray(snapIds));
+  return isRow || (typeof album === 'string' && typeof name === 'string' && isRecord(record));
 }
 
 async function* bytesOf(told: AsyncIterable<Told>): AsyncGenerator<Uint8Array> {

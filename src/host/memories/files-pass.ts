@@ -6,7 +6,7 @@ import { reserve, type Wanted } from '../runs/reservation';
 import type { SeenMaps } from './upload/claims';
 import { whyPartFails, zipReaders } from './upload/item-source';
 import type { Passing, Stopped } from './tools/pass-tools';
-import type { SnapItem, SnapRun } from './tools/records';
+import { hasLanded, type SnapItem, type SnapRun } from './tools/records';
 import { _srReleasePart } from './release-part';
 import { _srSend } from './upload/send-moments';
 import type { Ended } from './states';
@@ -152,8 +152,4 @@ function seenIn({ items }: SnapRun): SeenMaps {
 
 function isQueued({ st }: SnapItem): boolean {
   return st === 'queued';
-}
-
-function hasLanded({ st }: SnapItem): boolean {
-  return st === 'media';
 }

@@ -59,8 +59,7 @@ export function createFamilies(
   meta: SyncMetaFile,
 ): Families {
   const { dataDir } = host;
-  const read = (key: string): unknown => readJson(keyToFile(dataDir, key));
-  const config = () => (read('config') ?? {}) as Config;
+  const config = (folder = dataDir) => (readJson(keyToFile(folder, 'config')) ?? {}) as Config;
   const ownAccount = () => accountIn(dataDir);
   const metaIn = (folder: string) => readJson(keyToFile(folder, 'sync-meta')) as SyncMeta | null;
   const isVisit = (folder: string) => !!metaIn(folder)?.visiting;
@@ -101,7 +100,7 @@ export function createFamilies(
 
     isAdmins(account) {
       const folder = account === ownAccount() ? dataDir : at(leftAt(account));
-      const { setupComplete, isCoParent } = (readJson(keyToFile(folder, 'config')) ?? {}) as Config;
+      const { setupComplete, isCoParent } = config(folder);
       // One that keeps the archive may be the other parent's, too.
       const hasJoined = isCoParent || metaIn(folder)?.joinedViaInvite;
       return setupComplete === true && !hasJoined;

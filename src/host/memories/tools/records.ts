@@ -215,6 +215,11 @@ export function isStreamPart(part: SnapPart | undefined): part is StreamPart {
   return part?.kind === 'stream';
 }
 
+/** Asked anew after each wait: it is uploaded meanwhile, or held. */
+export function hasLanded({ st }: SnapItem): boolean {
+  return st === 'media';
+}
+
 /** Reasons for which "Continue" sends a held memory again. */
 export function SR_RETRYABLE(reason: string | null): boolean {
   return (

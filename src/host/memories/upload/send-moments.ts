@@ -8,7 +8,7 @@ import { inEnvelopes, postOps } from '../../runs/post-moments';
 import { _srFolderProposed, SR_FOLDER_ICON } from './family-folder';
 import { baseName } from '../export/names';
 import type { Passing } from '../tools/pass-tools';
-import type { SnapItem, SnapRun } from '../tools/records';
+import { hasLanded, type SnapItem, type SnapRun } from '../tools/records';
 
 type Sending = Pick<Passing, 'ctx' | 'now' | '_srWrite' | '_srHold' | '_srLoadAll'>;
 
@@ -82,8 +82,4 @@ function momentOf(item: SnapItem, run: SnapRun, now: () => number): Moment {
     type === 'video' ? { mediaId: id, n, name: baseName(item.name), mime } : null,
     now,
   );
-}
-
-function hasLanded({ st }: SnapItem): boolean {
-  return st === 'media';
 }

@@ -9,7 +9,7 @@ import { hold, type ItemCall, workFile } from './item-call';
 import { fileOf, findSource } from './item-source';
 import { landMedia } from './land-media';
 import type { ItemUpload, Passing, Stopped } from '../tools/pass-tools';
-import type { SnapItem, SnapRun } from '../tools/records';
+import { hasLanded, type SnapItem, type SnapRun } from '../tools/records';
 import { utcDay } from '../export/row-index';
 import { SNIFF_BYTES, sniffMedia } from './sniff';
 import { whyFailed } from './upload-failure';
@@ -94,9 +94,4 @@ async function headOf(path: string): Promise<Uint8Array> {
   } finally {
     await file.close();
   }
-}
-
-/** A function, because the state changes while it is uploaded. */
-function hasLanded({ st }: SnapItem): boolean {
-  return st === 'media';
 }
