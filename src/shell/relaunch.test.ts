@@ -16,5 +16,5 @@ test('the next program starts once the one before it has ended', async () => {
   await wait(700);
   expect(existsSync(started)).toBe(false);
   app.kill();
-  await expect.poll(() => existsSync(started), { timeout: 15_000 }).toBe(true);
+  await expect.poll(() => existsSync(started)).toBe(true);
 });

@@ -135,7 +135,7 @@ const kinds: [record: Item, part?: string, op?: Item][] = [
   [{ eventId: 'x2', photo, editedAt: now, kind: 'photo-edit' }],
 ];
 
-test('what a hostile device sends runs nothing and hides nothing', { timeout: 240_000 }, async () => {
+test('what a hostile device sends runs nothing and hides nothing', async () => {
   const relay = await startRelay();
   onTestFinished(() => relay.close());
   const own = { ...moment, text: 'Our own', title: 'Our own', addedAt: now + 9e6 };

@@ -66,7 +66,7 @@ test('one box finds what the family has saved and leads to it, and answers what 
   await page.getByText('What Kinhaven can do').click();
   await page.getByText('Learn more →').first().click();
   await page.getByText('Show them the QR code').waitFor();
-}, 60_000);
+});
 
 /** What was found before stays typed until the next search. */
 async function find(page: Page, query: string, hit: string): Promise<void> {

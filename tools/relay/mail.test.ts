@@ -112,14 +112,14 @@ test('a folder takes in mail files and shows what the family sends as its receiv
   await phone.call('POST', '/v1/email/send', mail);
 
   const sent = join(folder, 'sent');
-  await expect.poll(() => readdirSync(sent), { timeout: 10_000 }).toHaveLength(1);
+  await expect.poll(() => readdirSync(sent)).toHaveLength(1);
   const page = readFileSync(join(sent, readdirSync(sent)[0]!), 'utf8');
   expect(page).toContain(
     '<iframe sandbox srcdoc="&#60;img src=&#34;data:image/jpeg;base64,anBlZw==&#34;&#62;',
   );
   expect(page).not.toMatch(/AAAA|b\.jpg|<script/);
   await expect
-    .poll(() => [...relay.account().mail.values()].map(({ subject }) => subject), { timeout: 10_000 })
+    .poll(() => [...relay.account().mail.values()].map(({ subject }) => subject))
     .toContain('By file');
   expect(readdirSync(join(folder, 'arrived'))).toEqual(['excursion.eml']);
 });

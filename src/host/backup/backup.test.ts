@@ -373,7 +373,7 @@ test('a restore takes the place of the data in one step, keeps the old ones, and
   expect(await channels['backup:restore']()).toMatchObject({ ok: false });
   // The app still runs and saves.
   put('events.json', '["late"]');
-  await vi.waitFor(() => expect(exit).toHaveBeenCalledOnce(), { timeout: 5000 });
+  await vi.waitFor(() => expect(exit).toHaveBeenCalledOnce());
   expect(await contentOf(here.host.dataDir)).toEqual(before);
   expect(statSync(join(here.host.dataDir, 'sync-meta.json')).mtime).toEqual(taken);
   const late = { ...after, 'events.json': '["late"]' };
@@ -386,7 +386,7 @@ test('a restore takes the place of the data in one step, keeps the old ones, and
   expect(await again['backup:reveal'](aside)).toBe(true);
   expect(await again['backup:take-back'](drive)).toMatchObject({ ok: false });
   expect(await again['backup:take-back'](aside)).toMatchObject({ ok: true, credentials: 'kept' });
-  await vi.waitFor(() => expect(exit).toHaveBeenCalledTimes(2), { timeout: 5000 });
+  await vi.waitFor(() => expect(exit).toHaveBeenCalledTimes(2));
   expect(await contentOf(here.host.dataDir)).toEqual(late);
   expect((await again['backup:set-aside']()).map(({ path }) => path)).toEqual([
     `${here.host.dataDir}.pre-restore-${START + 1}`,

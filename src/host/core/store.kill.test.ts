@@ -53,4 +53,4 @@ test('killing the host in the middle of saves, again and again, never leaves a t
   }
   // The kills met different saves, not always the first.
   expect(rounds.size).toBeGreaterThan(1);
-}, 90_000);
+});

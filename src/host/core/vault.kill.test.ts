@@ -106,4 +106,4 @@ test('a crash in front of any change of the disk loses no secret that was there'
     }
     expect(survived.indexOf(true)).toBeGreaterThan(5);
   }
-}, 90_000);
+});

@@ -68,4 +68,4 @@ test('an import that is killed again and again loses no photo, doubles none and 
   const contents = stored().map((name) => readFileSync(join(archive, name), 'latin1'));
   expect([contents.length, new Set(contents).size]).toEqual([PHOTOS, PHOTOS]);
   expect([readdirSync(temp), readdirSync(join(archive, 'Old_photos'))]).toEqual([[], ['2019']]);
-}, 90_000);
+});

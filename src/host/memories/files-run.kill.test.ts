@@ -69,4 +69,4 @@ test('a run that is killed again and again brings each memory once', async () =>
   expect((await phone.listMedia()).eventIds).toHaveLength(3 * MEMORIES);
   for (const { n } of all)
     expect((await phone.getMedia(sent.get(snapIdOf(n))!)).bytes.equals(mediaOf({ n }))).toBe(true);
-}, 90_000);
+});

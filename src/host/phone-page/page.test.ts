@@ -92,7 +92,7 @@ test('a parent sends a photo with its words from the phone into the archive', pa
 
   // The other parent sends one too.
   await page.evaluate(() => fetch(`/capture${location.search}`, { method: 'POST', body: '{}' }));
-  await expect.poll(() => message.textContent(), { timeout: 10_000 }).toBe('Filed to your laptop ✓');
+  await expect.poll(() => message.textContent()).toBe('Filed to your laptop ✓');
   stop();
   await page.getByLabel('Add caption or context').fill('Bedtime');
   await save.tap();

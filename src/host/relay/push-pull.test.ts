@@ -244,7 +244,7 @@ test('a batch that took too long gets more time, so that a slow line sends it at
   for (const limit of [17 * 20_000, 17 * 60_000]) {
     relay.next('POST /v1/push', { delay: Infinity });
     const going = mum.ask['relay:push']({ events });
-    await expect.poll(timers.waits, { timeout: 5000 }).toContain(limit);
+    await expect.poll(timers.waits).toContain(limit);
     timers.end(limit);
     expect(await going).toMatchObject({ ok: false, error: expect.stringContaining('too long') as string });
   }

@@ -25,7 +25,6 @@ import { findInstallation, rootInArchive } from './installation';
 import type { Feed } from './release';
 
 const target = `${process.platform}-${process.arch}`;
-const PATIENT = { timeout: 10_000 };
 const { privateKey } = generateKeyPairSync('ed25519');
 
 /** A version folder as small as one can be: its runtime only has to run. */
@@ -94,7 +93,7 @@ async function world() {
       hasRoom: (_, bytes = 0) => Promise.resolve(disk.left >= bytes),
     });
     const kinds = () => events.map(({ kind }) => kind).filter((kind) => kind !== 'progress');
-    const settled = () => expect.poll(() => kinds().at(-1), PATIENT).toMatch(/downloaded|error|none/);
+    const settled = () => expect.poll(() => kinds().at(-1)).toMatch(/downloaded|error|none/);
     return { client, installation, events, kinds, settled };
   }
 
@@ -141,7 +140,7 @@ test('a newer build comes home while the app runs, takes its place at the quit, 
   const second = start('1.10.0');
   expect(await second.client.check()).toBe('1.10.0');
   expect([second.kinds(), second.client.install()]).toEqual([['checking', 'none'], null]);
-  await expect.poll(installed, PATIENT).toEqual({ starts: '1.10.0', versions: ['1.10.0'] });
+  await expect.poll(installed).toEqual({ starts: '1.10.0', versions: ['1.10.0'] });
 });
 
 test('whoever else is logged in keeps the version that they run, and the one that waits for their quit', async () => {
@@ -170,26 +169,23 @@ test('two who are logged in bring the same update home at once, and neither harm
   const unpacking = () => existsSync(tried) && readFileSync(tried).length;
   const one = start();
   await one.client.check();
-  await expect.poll(unpacking, PATIENT).toBe(1);
+  await expect.poll(unpacking).toBe(1);
   const other = start();
   await other.client.check();
-  await expect.poll(unpacking, PATIENT).toBe(2);
+  await expect.poll(unpacking).toBe(2);
   const home = () => [one, other].filter(({ kinds }) => kinds().at(-1) === 'downloaded').length;
   writeFileSync(go, '');
-  await expect.poll(home, PATIENT).toBe(1);
+  await expect.poll(home).toBe(1);
   // The first of them starts it at once.
   const [runtime] = (one.client.install() ?? other.client.install())!;
   const { ino } = statSync(runtime!);
   writeFileSync(go, '');
-  await expect.poll(home, PATIENT).toBe(2);
+  await expect.poll(home).toBe(2);
   expect(statSync(runtime!).ino).toBe(ino);
   expect(installed()).toEqual({ starts: '2.0.0', versions: ['1.0.0', '2.0.0'] });
 });
 
-/** Nine builds are packed and unpacked, which takes its time on a busy computer. */
-const NINE_BUILDS = { timeout: 60_000 };
-
-test('whatever is wrong with an update, the working copy stays as it was', NINE_BUILDS, async () => {
+test('whatever is wrong with an update, the working copy stays as it was', async () => {
   const { release, start, installed, feedFile } = await world();
   const change = (edit: (entry: Feed[string]) => void) => () => {
     const feed = JSON.parse(readFileSync(feedFile, 'utf8')) as Feed;
@@ -236,7 +232,7 @@ test('an update never takes the room that the family needs, nor keeps it', async
   line.passes = 1_000_000;
   const { client, events } = start();
   await client.check();
-  await expect.poll(() => events.at(-1), PATIENT).toMatchObject({ kind: 'error' });
+  await expect.poll(() => events.at(-1)).toMatchObject({ kind: 'error' });
   expect(downloads()).toHaveLength(1);
 
   disk.left = 4_000_000;
@@ -261,8 +257,8 @@ test('a broken download goes on where it broke, and one that hangs is begun agai
 
   line.breaks = false;
   const hanging = client.download();
-  await expect.poll(() => line.from.length, PATIENT).toBe(2);
-  await expect.poll(() => events.at(-1), PATIENT).toMatchObject({ kind: 'progress' });
+  await expect.poll(() => line.from.length).toBe(2);
+  await expect.poll(() => events.at(-1)).toMatchObject({ kind: 'progress' });
   line.passes = Infinity;
   await Promise.all([client.download(), hanging]);
   const [, second, third] = line.from;

@@ -62,7 +62,7 @@ test('what the host asks comes at once after a press, and waits for an open dial
   expect(open()).toEqual(['A file?']);
   button('A file').click();
   expect([open(), await first]).toEqual([[], 0]);
-  await vi.waitFor(() => expect(open()).toEqual(['Restart?']), { timeout: 3000 });
+  await vi.waitFor(() => expect(open()).toEqual(['Restart?']));
   press('Escape');
   expect(await second).toBe(1);
 });

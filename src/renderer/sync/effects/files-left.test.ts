@@ -26,7 +26,7 @@ beforeEach(async () => {
   });
   for (const op of his.leaving()) await arrive(hers, op);
   return () => void vi.useRealTimers();
-}, 60_000);
+});
 
 async function arrive(page: Page, op: Op): Promise<void> {
   page.use((now += 1000));

@@ -9,7 +9,7 @@ beforeEach(async () => {
   vi.useFakeTimers({ toFake: ['Date'] });
   pages = [await openPage('admin', 90_000), await openPage('coparent', 0)];
   return () => void vi.useRealTimers();
-}, 60_000);
+});
 
 test('two computers and a phone end with the same, whatever was changed where and arrived when', async () => {
   for (let seed = FIRST; seed < FIRST + HISTORIES; seed++) {

@@ -17,7 +17,7 @@ beforeEach(async () => {
   pages = [await openPage('admin', 0), await openPage('coparent', 0)];
   vi.useFakeTimers({ toFake: ['Date', 'setTimeout', 'clearTimeout'] });
   return () => void vi.useRealTimers();
-}, 60_000);
+});
 
 test('a note that all write into at once comes to rest with one text, and what is deleted then stays deleted', async () => {
   for (let seed = FIRST; seed < FIRST + HISTORIES / 2; seed++) {

@@ -20,7 +20,7 @@ beforeEach(async () => {
   mail = new Map(all.map((page) => [page, []]));
   for (const page of all) page.begin();
   return () => void vi.useRealTimers();
-}, 60_000);
+});
 
 /** Whatever is done next is done on this computer. */
 function on(page: Page | undefined, later = SECOND): Page {

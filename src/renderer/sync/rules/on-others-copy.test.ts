@@ -19,7 +19,7 @@ beforeEach(async () => {
   archive.state.config.archiveMachine = true;
   archive.othersHave.lookAtRecords();
   return () => void vi.useRealTimers();
-}, 60_000);
+});
 
 interface Kind {
   /** What a phone tells of a record that says this. */
