@@ -9,7 +9,7 @@ import type { Result } from '../../shared/result';
 import { _sync } from '../core/sync-state';
 import { readPhonesCopy } from './lacking';
 import { keepsArchive } from './stays-here';
-import { otherComputers } from './other-computers';
+import { isReplaced, otherComputers } from './other-computers';
 
 const HOUR = 3_600_000;
 const DAY = 24 * HOUR;
@@ -173,10 +173,7 @@ function isFirst(
   const before = order.slice(0, order.indexOf(role));
   return !otherComputers(answer).some(([id]) => {
     const { role: itsRole, at, deniedAt } = devices[id] ?? {};
-    // It broke or was sold, and its backup lives on here. Opened once more, it goes first until it is off for a day.
-    const isReplaced = id === _sync.relay.replaces;
-    const wasOff = seenAt(self) - seenAt(id) >= (isReplaced ? SILENT : isOffAfter);
-    const isOver = wasOff || (isReplaced && seenAt(id) < joinedAt(self));
+    const isOver = isReplaced(id, answer) || seenAt(self) - seenAt(id) >= isOffAfter;
     const goesFirst = itsRole === role ? isBefore(id) : before.includes(itsRole);
     const mayCome = goesFirst && id !== archive && asTime(deniedAt) <= asTime(at);
     return mayCome && !isOver;

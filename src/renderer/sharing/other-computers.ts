@@ -4,6 +4,7 @@ import type { Roster } from '../../shared/bridge/relay-mailbox';
 import type { Milliseconds } from '../../shared/document';
 import { asTime } from '../../shared/ops-reducer/foreign';
 import { state } from '../core/state';
+import { _sync } from '../core/sync-state';
 
 export type Device = Roster['roster'][string];
 
@@ -15,6 +16,23 @@ export function isPhone(deviceId: string): boolean {
 
 export function otherComputers({ roster, self }: Roster): [id: string, device: Device][] {
   return Object.entries(roster).filter(([id, { kind }]) => id !== self && !isPhone(id) && kind !== 'phone');
+}
+
+/** Now, by the relay's clock: what it says of its devices can't be told from this computer's, which may be wrong. */
+export function relayTime({ devices, self }: Roster): number {
+  return asTime(devices[self]?.at) || Date.now();
+}
+
+/**
+ * Whether it broke or was sold, and its backup lives on here. Opened once more, it counts again until it is off for a day. This
+ * computer may have been in the family long before that.
+ */
+export function isReplaced(id: string, answer: Roster): boolean {
+  const { roster, devices, self } = answer;
+  const lastOn = asTime(devices[id]?.at);
+  return (
+    id === _sync.relay.replaces && lastOn <= Math.max(asTime(roster[self]?.joinedAt), relayTime(answer) - DAY)
+  );
 }
 
 /** Since when a device is owed what it missed; 0 when it missed nothing. */

@@ -28,12 +28,13 @@ import { heldInList } from '../../sharing/about-lists';
 import { setSnapDirty } from '../../sharing/ask-for-pass';
 import { isAdmins, isAuthor } from '../../sharing/author';
 import { hasPhonesNews, readPhonesCopy, takePhonesNews } from '../../sharing/lacking';
+import { isReplaced } from '../../sharing/other-computers';
 import { momentOf } from './hub-catch-up';
 import { isAwaited } from '../media/everything-here';
 import { holidayRegion, mailActs } from '../seed-changes';
 import { familyForPhones } from '../snapshot/build';
 import { BROWSED_TEXT, indexRow, timelineRow } from '../snapshot/moments';
-import { isHelped, isReplaced } from './tell-returned';
+import { isHelped } from './tell-returned';
 
 /** What phones are told beside a record's own fields. */
 const DERIVED = new Set(['kidName', 'count', 'sharedWith', 'hasDoc', 'docName', 'thumb']);

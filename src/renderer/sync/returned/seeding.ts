@@ -12,12 +12,12 @@ import { isAuthor, isBeside, speaks, standsIn } from '../../sharing/author';
 import { forBothParents } from '../../sharing/door';
 import { lacksShared } from '../../sharing/lacking';
 import { noteLeftOut } from '../../sharing/once-shared';
-import { otherComputers, owedSince } from '../../sharing/other-computers';
+import { otherComputers, owedSince, relayTime } from '../../sharing/other-computers';
 import { keepsArchive } from '../../sharing/stays-here';
 import { showUnnamed } from '../media/unnamed';
 import { buildSeedCorpus } from '../seed-corpus';
 import { sayStatus } from '../status';
-import { endOwnWait, isBereft, phonesLostUntil, relayTime, supplied, tellReturned } from './tell-returned';
+import { endOwnWait, isBereft, phonesLostUntil, supplied, tellReturned } from './tell-returned';
 
 const CHECK_EVERY = 300_000;
 

@@ -7,12 +7,18 @@ import type { Milliseconds } from '../../../shared/document';
 import { asTime, mapIn, type Fields } from '../../../shared/ops-reducer/foreign';
 import { myRole } from '../../core/basics';
 import { saveConfig, state } from '../../core/state';
-import { _sync } from '../../core/sync-state';
 import { isAuthor, speaks } from '../../sharing/author';
 import { forBothParents } from '../../sharing/door';
 import { kindOf } from '../../sharing/kinds';
 import { noteLeftOut } from '../../sharing/once-shared';
-import { isPhone, otherComputers, owedSince, type Device } from '../../sharing/other-computers';
+import {
+  isPhone,
+  isReplaced,
+  otherComputers,
+  owedSince,
+  relayTime,
+  type Device,
+} from '../../sharing/other-computers';
 import { buildSeedCorpus } from '../seed-corpus';
 
 const DAY = 86_400_000;
@@ -20,11 +26,6 @@ const DAY = 86_400_000;
 const MONTH = 30 * DAY;
 /** How often it is noted that another computer is still there. */
 const NOTED_EVERY = 7 * DAY;
-
-/** Now, by the relay's clock: what it says of its devices can't be told from this computer's, which may be wrong. */
-export function relayTime({ devices, self }: Roster): number {
-  return asTime(devices[self]?.at) || Date.now();
-}
 
 /** Answers whether anything went out. */
 export async function tellReturned(answer: Roster): Promise<boolean> {
@@ -87,15 +88,6 @@ export async function endOwnWait(answer: Roster): Promise<void> {
 /** Whether another computer adds to the family, and can tell this one what it lacks. */
 export function isHelped(answer: Roster): boolean {
   return helpers(answer).some(([id]) => !isReplaced(id, answer));
-}
-
-/** Whether it broke or was sold, and its backup lives on here. This computer may have been in the family long before that. */
-export function isReplaced(id: string, answer: Roster): boolean {
-  const { roster, devices, self } = answer;
-  const lastOn = asTime(devices[id]?.at);
-  return (
-    id === _sync.relay.replaces && lastOn < Math.max(asTime(roster[self]?.joinedAt), relayTime(answer) - DAY)
-  );
 }
 
 function helpers(answer: Roster): [id: string, device: Device][] {
