@@ -18,6 +18,7 @@ import { forBothParents } from '../sharing/door';
 import { opMayLeave } from '../sharing/kinds';
 import { mayBeUntold, noteHeldBack, tellWhatBecameShared, toldWhole } from '../sharing/once-shared';
 import { mayLeave, sharedCalendarForSync } from '../sharing/push-set';
+import { keepsArchive } from '../sharing/stays-here';
 import { tellKeptChanges } from './rules/on-others-copy';
 import { isFromPhones } from './returned/phones-news';
 import { knownNames, withMaker, withoutFilm } from './seed-corpus';
@@ -34,8 +35,8 @@ let offered = { keys: '', problem: '' };
 
 /** Answers why not all of it went out; blank when it did. What others sent is fetched all the same. */
 export async function push(isRelay: boolean, isAsked: boolean): Promise<string> {
-  if (!_sync.relay.archiveOnly) await attempt('What an archive kept to itself', tellKeptChanges);
-  const again = _sync.relay.archiveOnly ? [] : tellWhatBecameShared(await pickMoments(mayBeUntold));
+  if (!keepsArchive()) await attempt('What an archive kept to itself', tellKeptChanges);
+  const again = keepsArchive() ? [] : tellWhatBecameShared(await pickMoments(mayBeUntold));
   if (again.length && isRelay) {
     const answer = await kinhaven.relay
       .pushFull(forBothParents(again.map(withoutFilm).map(asTheirs)))
@@ -112,7 +113,7 @@ function whatIsShared(
  * nothing either, until the handover that made it one is taken back.
  */
 async function sentBefore(): Promise<Set<string | null>> {
-  const place = [accountsSeen, _sync.relay.archiveOnly].join();
+  const place = [accountsSeen, keepsArchive()].join();
   if (had.place === place) return had.keys;
   const moments = await inSlices(state.events, (moment) =>
     mayLeave(moment, 'both parents') && !isFromPhones(moment) ? moment.id : [],
