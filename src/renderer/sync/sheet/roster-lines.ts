@@ -7,7 +7,7 @@ import { fmtWhen } from '../../core/dates';
 import { call } from '../../core/hooks';
 import { _sync } from '../../core/sync-state';
 import { isAuthor } from '../../sharing/author';
-import { isPhone, otherComputers } from '../../sharing/other-computers';
+import { isPhone, isReplaced, otherComputers } from '../../sharing/other-computers';
 import { FROM_PHONE } from '../media/unnamed';
 import { isHelped, phonesLostUntil, privateLostUntil } from '../returned/tell-returned';
 import { notInStep } from '../status';
@@ -68,9 +68,8 @@ export function clearSeen(): void {
 }
 
 export function updateMachineSeen(roster: Roster): void {
-  // The one whose backup lives on here has broken, or stays closed.
   const others = otherComputers(roster)
-    .filter(([id]) => id !== _sync.relay.replaces)
+    .filter(([id]) => !isReplaced(id, roster))
     .flatMap(([id, member]) => worryAbout(roster.devices[id] ?? {}, member) || []);
   const lost = phonesLostUntil(roster) ? PHONES_LOST : privateLostUntil(roster) ? PRIVATE_LOST : [];
   const worries = [lost, others].flat();

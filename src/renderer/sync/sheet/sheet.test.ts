@@ -168,6 +168,11 @@ test.each<[string, Partial<Roster>, lines: string[], typeof seat?]>([
   ],
   ['one that this one has replaced', { roster: { old: { ...member, stale: true } } }, ['', '', '']],
   [
+    'that one, back from its repair',
+    { devices: { old: { at: now } }, roster: { old: { seedDue: { at: 1 } } } },
+    ['', '👋 The other family computer is back', ''],
+  ],
+  [
     'one that is back',
     { roster: { b: { seedDue: { at: 1 } } } },
     ['', '👋 The other family computer is back', ''],
