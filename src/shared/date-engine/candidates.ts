@@ -251,8 +251,9 @@ const DAY_FIRST = /(?<![\d/])(?!24\/7\b)(?:1[3-9]|2\d|3[01])\/(?:0?[1-9]|1[0-2])
 /** The dates of a text, the most specific first. */
 export function statedDates(text: string, reference: Reference): DateCandidate[] {
   const found: DateCandidate[] = [];
-  const monthFirst = !DAY_FIRST.test(text) && (!!reference.monthFirst || provesMonthFirst(text, reference));
-  const isMonthFirst = !monthFirst && MONTH_FIRST.test(text) && !DAY_FIRST.test(text);
+  const isDayFirst = DAY_FIRST.test(text);
+  const monthFirst = !isDayFirst && (!!reference.monthFirst || provesMonthFirst(text, reference));
+  const isUnclear = !isDayFirst && !monthFirst && MONTH_FIRST.test(text);
   for (const [pattern, read] of forms) {
     for (const match of text.matchAll(pattern)) {
       const near = () => {
@@ -263,7 +264,7 @@ export function statedDates(text: string, reference: Reference): DateCandidate[]
       };
       const statement = read(match, { ...reference, monthFirst }, near);
       const end = match.index + match[0].length;
-      if (!statement || (isMonthFirst && match[0].includes('/'))) continue;
+      if (!statement || (isUnclear && match[0].includes('/'))) continue;
       const { day, lastDay, specificity, weekdayMismatch = false } = statement;
       const isPlace = STREET_BEHIND.test(text.slice(end, end + 20));
       if (specificity === 90 && (isPlace || GROUP_BEFORE.test(before(text, match.index, 10)))) continue;
@@ -370,7 +371,7 @@ const IN_ADDRESS = new RegExp(`^[^\\S\\n]+(?:[a-z][\\w'.-]*[^\\S\\n]+){1,3}${STR
 /** `Book online 24/7` is no day in July. */
 const OPENS_DATE = new RegExp(`(?:^|\\n|\\b(?:on|by|until|from|and)|${WEEKDAY})\\W*$`, 'i');
 
-/** The day comes first: `4/3` is in March. */
+/** `4/3` is in March, and in April where the month comes first. */
 function numbered(reference: Reference, first: string, second: string, yearText?: string): number | null {
   const [dateText, monthText] = reference.monthFirst ? [second, first] : [first, second];
   const [date, month] = [Number(dateText), Number(monthText) - 1];
