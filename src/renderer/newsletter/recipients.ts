@@ -4,8 +4,8 @@ import type { Person } from '../../shared/document';
 import { $, toast, uid } from '../core/basics';
 import { html, update, type Html } from '../core/markup';
 import { saveConfig, state } from '../core/state';
-import { emitPersonUpsert } from '../people/contacts';
-import { keepChange, NOT_SAVED } from '../sharing/change';
+import { addContact } from '../people/contacts';
+import { NOT_SAVED } from '../sharing/change';
 import { eachOnce } from './mail';
 
 export function pubEligiblePeople(): Person[] {
@@ -75,14 +75,8 @@ export async function pubAddContact(): Promise<void> {
     canReceive: true,
     canContribute: false,
   };
-  state.people.push(added);
   nameField.value = emailField.value = '';
-  await keepChange('people', {
-    tell: () => emitPersonUpsert(added),
-    draw: pubRenderRecipients,
-    say: '✓ Added to your contacts',
-    sync: true,
-  });
+  await addContact(added, { draw: pubRenderRecipients, say: '✓ Added to your contacts' });
 }
 
 function rowOf(person: Person): Html {

@@ -8,9 +8,8 @@ import { openDialog, type Dialog } from '../core/forms/dialogs';
 import { html, render, update, type Html } from '../core/markup';
 import { askText } from '../core/forms/small-forms';
 import { state } from '../core/state';
-import { emitPersonUpsert } from '../people/contacts';
+import { addContact } from '../people/contacts';
 import { mailTo, openOutside } from '../people/messages';
-import { keepChange } from '../sharing/change';
 import { byHand, pass } from '../sharing/door';
 import { whileBusy } from './busy';
 import { eachOnce } from './mail';
@@ -138,15 +137,9 @@ export async function promptAddShareContact(): Promise<void> {
   if (!email) return;
   if (!email.includes('@')) return toast('Enter a valid email');
   const id = `c-${Date.now()}`;
-  const added = { id, name, email, relationship: 'friend' };
-  state.people.push(added);
   ticked.add(id);
-  await keepChange('people', {
-    tell: () => emitPersonUpsert(added),
-    draw: renderSubscriberList,
-    say: '✓ Contact added',
-    sync: true,
-  });
+  const added = { id, name, email, relationship: 'friend' };
+  await addContact(added, { draw: renderSubscriberList, say: '✓ Contact added' });
 }
 
 /** The parent's mail program takes words only, and so they attach the picture themselves. */

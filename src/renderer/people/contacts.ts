@@ -9,7 +9,7 @@ import { emitSyncOp } from '../core/outbox';
 import { saveConfig, state } from '../core/state';
 import { refresh } from '../core/views';
 import { syncPushSoon } from '../sharing/ask-for-pass';
-import { stamp } from '../sharing/change';
+import { keepChange, stamp, type Change } from '../sharing/change';
 
 export function personById(id: string | null | undefined): Person | undefined {
   return state.people.find((person) => person.id === id);
@@ -34,6 +34,11 @@ export function keepName(id: string, told = ''): void {
 export function peopleWithEmail(email: string): Person[] {
   const wanted = email.trim().toLowerCase();
   return wanted ? state.people.filter((person) => person.email?.trim().toLowerCase() === wanted) : [];
+}
+
+export async function addContact(person: Person, shown: Pick<Change, 'draw' | 'say'>): Promise<void> {
+  state.people.push(person);
+  await keepChange('people', { tell: () => emitPersonUpsert(person), sync: true, ...shown });
 }
 
 /** Announces a contact that is new or has changed. The caller saves `people`. */

@@ -5,8 +5,7 @@ import { _senderEmail, extractOriginalSender, wordsOfMail } from '../../../share
 import { toast, uid } from '../../core/basics';
 import { bringPages } from '../../core/records/mail-pages';
 import { state } from '../../core/state';
-import { emitPersonUpsert, peopleWithEmail } from '../../people/contacts';
-import { keepChange } from '../../sharing/change';
+import { addContact, peopleWithEmail } from '../../people/contacts';
 import { drawInbox, drawSuggestion, itemById } from './record';
 
 export function getContactName(address: string | undefined): string {
@@ -40,18 +39,12 @@ export async function saveEmailAsContact(id: string, email: string, name: string
   // Whoever writes to a family is a school or a shop as often as an aunt, and a forwarded e-mail can name anybody: the
   // children's photos go to them once a parent says so.
   const added = { id: uid(), name: called, email, mobile: '', canReceive: false, canContribute: false };
-  state.people.push(added);
   const draw = (): void => {
     const item = itemById(id);
     if (item?.suggestion) drawSuggestion(item);
     drawInbox();
   };
-  await keepChange('people', {
-    tell: () => emitPersonUpsert(added),
-    draw,
-    say: `✓ Saved ${called} to contacts`,
-    sync: true,
-  });
+  await addContact(added, { draw, say: `✓ Saved ${called} to contacts` });
 }
 
 function keyOf(address: string): string {
