@@ -36,16 +36,16 @@ const KEPT_FROM: { readonly [reader in Reader]: readonly Reason[] } = {
   'both parents': ['here', 'private', 'admin'],
   // A new folder is the admin's alone, and what is in it belongs in the newsletter all the same.
   // Where the settings were damaged, nobody can tell which folders were to stay on this computer.
-  relatives: ['here', 'private', 'health', 'unknown'],
-  anyone: ['here', 'private', 'health notes', 'admin'],
+  relatives: ['here', 'private', 'health notes', 'unknown'],
+  anyone: ['here', 'private', 'health', 'admin'],
 };
 
 const HOLDS: { readonly [reason in Reason]: (moment: Moment, household: Household) => boolean } = {
   here: ({ folderId }, { config }) => isLocalFolder(folderId, config),
   private: (moment, household) => !isSharedMoment(moment, household),
-  // A photo that only lies in the Health folder may go where a parent looks at it first.
-  health: ({ type }) => isOfHealth({ type }),
-  'health notes': isOfHealth,
+  health: isOfHealth,
+  // A photo that only lies in the Health folder is none, and may go where a parent looks at it first.
+  'health notes': ({ type }) => isOfHealth({ type }),
   admin: ({ folderId }, { config }) => isAdminsFolder(folderId, config),
   unknown: ({ folderId }, { config }) => !!folderId && !isKnownFolder(folderId, config),
 };
