@@ -1,5 +1,6 @@
 // From a month's moments to a draft.
 
+import { counted } from '../../shared/counts';
 import { MONTHS } from '../../shared/days';
 import type { Moment } from '../../shared/document';
 import { $, kidById, toast } from '../core/basics';
@@ -83,7 +84,7 @@ export async function buildNewsletter(): Promise<void> {
   render(
     $('nlBody'),
     html`<p class="empty" role="status">
-      <span class="spinner"></span> Laying out ${count} ${count === 1 ? 'moment' : 'moments'}...
+      <span class="spinner"></span> Laying out ${counted(count, 'moment')}...
     </p>`,
   );
   const meta: DraftMeta = {
@@ -186,7 +187,7 @@ export function whatIsLaidOut(button: string): string {
   const { id, name } = shownOf(months(), isHere ? chosen('nlMonth') : '');
   const [y, m] = id.split('-').map(Number) as [number, number];
   const count = readyMoments(y, m, (isHere && chosen('nlKid')) || 'all').length;
-  const what = count ? `the ${count === 1 ? 'one moment' : `${count} moments`} of ${name}` : name;
+  const what = count ? `the ${count === 1 ? 'one moment' : counted(count, 'moment')} of ${name}` : name;
   return `“${button}” begins with ${what}.`;
 }
 

@@ -1,6 +1,7 @@
 // One thing that the family hasn't tried yet, offered after the morning briefing.
 
 import type { Moment } from '../../shared/document';
+import { counted } from '../../shared/counts';
 import { call, isProvided, type Hooks } from '../core/hooks';
 import { html } from '../core/markup';
 import { saveConfig, state } from '../core/state';
@@ -56,7 +57,7 @@ const features: readonly Feature[] = [
     needs: 'buildNewsletter',
     isNew: () => !keepsArchive() && hasEnoughReady() && !hasLetter(isNewsletterReply),
     text: () =>
-      `📰 You have ${readyMoments()} moments ready — share a newsletter with grandparents. ${whatIsLaidOut('Lay out')}`,
+      `📰 You have ${counted(readyMoments(), 'moment')} ready — share a newsletter with grandparents. ${whatIsLaidOut('Lay out')}`,
     label: 'Lay out',
     run: layOutNewsletter,
   },
@@ -86,7 +87,7 @@ export function showFeatureNudge(now = Date.now(), random = Math.random): void {
   setTimeout(() => shown.hide() && suggestAgain(state.view), SHOWS);
 }
 
-/** Opens the newsletter's view and builds this month's. */
+/** Opens the newsletter's view and lays out the month that it offers first. */
 export function layOutNewsletter(): void {
   switchView('newsletter');
   void call('buildNewsletter');

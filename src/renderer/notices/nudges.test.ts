@@ -119,7 +119,7 @@ test('the briefing types itself out, holds and hides; what takes its place is le
 test('a suggestion that was followed rests for a week', async () => {
   const saved = vi.fn(() => true);
   fakeBridge({ 'storage:set': saved });
-  const ready = ['a', 'b', 'c'].map((id) => photo(id, 'Words'));
+  const ready = Array.from({ length: 1204 }, (_, i) => photo(`m${i}`, 'Words'));
   hold({
     events: ready,
     config: { folders: [{ id: 'f1' }] },
@@ -132,6 +132,7 @@ test('a suggestion that was followed rests for a week', async () => {
       return said()?.split(' ')[0];
     });
   expect(offered(Date.now())).toEqual(['✉️', '📰']);
+  expect(said()).toContain('You have 1,204 moments ready');
   followNudge();
   await vi.advanceTimersByTimeAsync(0);
   expect([done, saved.mock.calls.length, state.config.dismissedNudges]).toEqual([
