@@ -1,5 +1,6 @@
 // The gallery's screen: a tab for each child and each collection, and a wall of pictures that takes dropped files.
 
+import { counted } from '../../shared/counts';
 import type { Folder, Moment } from '../../shared/document';
 import { $, kidById } from '../core/basics';
 import { writeDate } from '../core/dates';
@@ -139,5 +140,5 @@ function tabButton(id: string, label: string | undefined, tab: string): Html {
 }
 
 function countOf(count: number): string {
-  return count ? `${count} item${count === 1 ? '' : 's'}` : '';
+  return count ? counted(count, 'item') : '';
 }

@@ -1,6 +1,7 @@
 // Says that the family's copy is on its way, out or in, and when all of it has arrived. Sync, seeding and the media that
 // come home write `_bgWork` and then ask for the banner by name.
 
+import { counted, grouped } from '../../shared/counts';
 import { $ } from '../core/basics';
 import { call } from '../core/hooks';
 import { _sync } from '../core/sync-state';
@@ -93,21 +94,17 @@ function working(): string {
   const { seeding, sendTo, received: count } = _bgWork;
   if (seeding)
     return `📤 Sending your full family copy${sendTo && ` to ${sendTo}`} — photos included, so this takes a few minutes. Leave Kinhaven open.`;
-  const soFar = count > 0 ? ` (${items(count)} so far)` : '';
-  const left = toCome() > 0 ? ` · ${toCome()} still to come` : '';
+  const soFar = count > 0 ? ` (${counted(count, 'item')} so far)` : '';
+  const left = toCome() > 0 ? ` · ${grouped(toCome())} still to come` : '';
   return `⏳ Catching up — your family's copy is arriving${soFar}${left}. Photos come home a few at a time so they arrive safely. Leave Kinhaven open.`;
 }
 
 function finished(): string {
   const { received: count } = _bgWork;
-  const all = count > 0 ? ` (${items(count)} received)` : '';
+  const all = count > 0 ? ` (${counted(count, 'item')} received)` : '';
   return _sync.mayLack
     ? `✓ All that was waiting for this computer has arrived${all}.`
     : `✓ Up to date — everything your family has sent is now on this computer${all}.`;
-}
-
-function items(count: number): string {
-  return `${count} ${count === 1 ? 'item' : 'items'}`;
 }
 
 function write(banner: HTMLElement, words: string): void {

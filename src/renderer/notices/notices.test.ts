@@ -32,11 +32,11 @@ test('work in the background is told while it lasts, and once more when all has 
   expect(tell({ seeding: false, pulling: 1, received: 1 })).toMatch(
     /^⏳ Catching up — your family's copy is arriving \(1 item so far\)\. Photos come home/,
   );
-  expect(tell({ pulling: 0, received: 3, drainRemaining: 2 })).toContain(
-    '(3 items so far) · 2 still to come.',
+  expect(tell({ pulling: 0, received: 3, drainRemaining: 2400 })).toContain(
+    '(3 items so far) · 2,400 still to come.',
   );
   const all = '✓ Up to date — everything your family has sent is now on this computer';
-  expect(tell({ drainRemaining: 0 })).toBe(`${all} (3 items received).`);
+  expect(tell({ received: 12_480, drainRemaining: 0 })).toBe(`${all} (12,480 items received).`);
   vi.advanceTimersByTime(6000);
   expect(tell({ pulling: 2, received: 2 })).toContain('(2 items so far)');
   _sync.isMissing = true;

@@ -1,5 +1,6 @@
 // What a search shows: its hits by kind, or what can be looked for.
 
+import { counted } from '../../shared/counts';
 import { html, type Html } from '../core/markup';
 import { _hl } from './mark';
 import { _SEARCH_KINDS, SNIPPET, type SearchKind, type SearchRecord } from './records';
@@ -15,9 +16,7 @@ export function resultsOf(hits: readonly SearchRecord[], query: string, tokens: 
   hits.forEach(({ kind }, i) => groups.get(kind)!.push(i));
   const kinds = [...groups.keys()].filter((kind) => groups.get(kind)!.length);
   if (ASKS.test(query)) kinds.sort((a, b) => Number(b === 'help') - Number(a === 'help'));
-  return html`<p class="search-count small quiet" role="status">
-      ${hits.length} result${hits.length === 1 ? '' : 's'}
-    </p>
+  return html`<p class="search-count small quiet" role="status">${counted(hits.length, 'result')}</p>
     ${kinds.map((kind) => group(kind, groups.get(kind)!, hits, tokens))}`;
 }
 

@@ -1,5 +1,6 @@
 // Mail, letters, lists, people, folders and newsletters as a search finds them.
 
+import { counted } from '../../shared/counts';
 import type { Child, InboxItem, LettersItem, ListContainer, Newsletter, Person } from '../../shared/document';
 import { kidById } from '../core/basics';
 import { ageOf, writeDate } from '../core/dates';
@@ -172,7 +173,7 @@ export function folderRecords(): SearchRecord[] {
     // Counting looks at every moment: only for a hit, and once.
     get subtitle() {
       const count = (counts ??= folderItemCounts()).get(id) ?? 0;
-      return `Folder · ${count} item${count === 1 ? '' : 's'}`;
+      return `Folder · ${counted(count, 'item')}`;
     },
     snippet: '',
     hay: hayOf(name, 'folder'),

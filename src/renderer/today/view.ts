@@ -1,5 +1,6 @@
 // Today, the family's front page: setting up, the folders, the mail that waits, and what the day holds.
 
+import { counted } from '../../shared/counts';
 import { _ymdLocal, getTodayStr } from '../../shared/days';
 import type { Moment } from '../../shared/document';
 import { _calDoneOn, expandCalEvents } from '../calendar/occurrences';
@@ -119,10 +120,7 @@ function newsletter(now: Date): Section {
     title: '📬 Upcoming',
     rows: [
       html`<li>
-        <span
-          >Newsletter due in ${left} ${left === 1 ? 'day' : 'days'} · ${ready}
-          ${ready === 1 ? 'moment' : 'moments'} ready</span
-        >
+        <span>Newsletter due in ${counted(left, 'day')} · ${counted(ready, 'moment')} ready</span>
         <button class="button small" data-do="switchView" data-view="newsletter">View</button>
       </li>`,
     ],

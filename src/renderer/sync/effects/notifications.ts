@@ -1,6 +1,7 @@
 // What the other parent sent, told in one notification for each kind of news, or in one line to a parent who is looking.
 // It is put together here, after decryption: the relay never sees a word of it.
 
+import { counted, grouped } from '../../../shared/counts';
 import type { NotifySettings } from '../../../shared/document';
 import { _otherParentName, toast } from '../../core/basics';
 import { _notifyQuietNow } from '../../core/family/quiet-hours';
@@ -29,7 +30,7 @@ function noticesOf(
 ): [title: string, body: string][] {
   const notices: [string, string][] = [];
   if (settings.moments && moments >= A_FLOOD)
-    notices.push(['Family moments synced', `${moments} items arrived from your family`]);
+    notices.push(['Family moments synced', `${counted(moments, 'item')} arrived from your family`]);
   else if (settings.moments && moments > 0)
     notices.push([
       `${who} added ${moments === 1 ? 'a new moment' : `${moments} new moments`}`,
@@ -47,7 +48,7 @@ function noticesOf(
     notices.push([`${who} updated your shared lists`, `${list} ${list === 1 ? 'change' : 'changes'}`]);
   if (settings.ownUploads && own > 0)
     notices.push([
-      own === 1 ? '📱 A moment from your phone landed' : `📱 ${own} moments from your phone landed`,
+      own === 1 ? '📱 A moment from your phone landed' : `📱 ${grouped(own)} moments from your phone landed`,
       'Safely in the family archive on this computer',
     ]);
   return notices;

@@ -2,6 +2,7 @@
 // ones, and for those that come back after a long time, and sends them everything that the family shares.
 
 import type { Roster } from '../../../shared/bridge/relay-mailbox';
+import { counted } from '../../../shared/counts';
 import { asTime } from '../../../shared/ops-reducer/foreign';
 import type { Result } from '../../../shared/result';
 import { _otherParentName, toast } from '../../core/basics';
@@ -108,8 +109,9 @@ async function seed(force: boolean, answer: Result<Roster>): Promise<boolean> {
   for (const { id, owed } of needy) seeded[id] = Math.max(relayTime(answer), owed);
   await saveConfig();
   for (const { id, owed } of needy) if (owed) void supplied(id);
-  const items = sent.count === 1 ? '1 item' : `${sent.count} items`;
-  toast(`✓ Full family copy sent (${items}) — it appears on the other computer on its next sync`);
+  toast(
+    `✓ Full family copy sent (${counted(sent.count, 'item')}) — it appears on the other computer on its next sync`,
+  );
   sayStatus('Synced ✓ (relay) · full copy sent');
   return true;
 }
