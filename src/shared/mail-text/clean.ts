@@ -86,8 +86,8 @@ const HEADER = /^[\s\u200b\ufffc*]*(from|to|date|subject|reply-to|b?cc|sent)\s*:
 const ADDRESS = /^\s*[<([]?\S+@\S+\s*$/;
 
 /**
- * Each label with what it says goes with the others beside it. Where none of them is a subject, they are those of an
- * invitation, and its day and hours stay.
+ * Each label with what it says goes with the others beside it. Where they are those of an event, and not of a forwarded
+ * e-mail, its day and hours stay.
  */
 function withoutHeaders(lines: readonly string[], isMarkup: boolean): string[] {
   const kept: string[] = [];
