@@ -1,6 +1,6 @@
 // What a search shows: its hits by kind, or what can be looked for.
 
-import { counted } from '../../shared/counts';
+import { counted, grouped } from '../../shared/counts';
 import { html, type Html } from '../core/markup';
 import { _hl } from './mark';
 import { _SEARCH_KINDS, SNIPPET, type SearchKind, type SearchRecord } from './records';
@@ -30,11 +30,11 @@ function group(
   const more = places.length - GROUP_CAP;
   return html`<section class="card entry" aria-label="${label}">
     <h2>
-      <i aria-hidden="true">${icon}</i> <span>${label} <small>${places.length}</small></span>
+      <i aria-hidden="true">${icon}</i> <span>${label} <small>${grouped(places.length)}</small></span>
     </h2>
     <div class="hits">
       ${places.slice(0, GROUP_CAP).map((at) => row(hits[at]!, at, tokens))}
-      ${more > 0 && html`<p>+${more} more</p>`}
+      ${more > 0 && html`<p>+${grouped(more)} more</p>`}
     </div>
   </section>`;
 }
