@@ -34,7 +34,7 @@ export function createInherited(binding: Binding): Inherited {
     for (const [id, { stale }] of Object.entries(roster)) {
       const isOwn = role && devices[id]?.role === role && asTime(devices[id].at) > since;
       if (!isOwn || stale || id === self || id.startsWith('phone-')) continue;
-      const { items } = await ask<{ items: Listed[] }>(`pull?device=${id}`);
+      const { items } = await ask<{ items: Listed[] }>(`pull?device=${encodeURIComponent(id)}`);
       if (Array.isArray(items)) found.push(...items);
     }
     return found;
