@@ -24,7 +24,10 @@ export function blockedSenders(): void {
 
 /** Only where a parent or the app's start is behind it: it isn't for the look every ten seconds. */
 export async function fetchInboxBlockedDesk(): Promise<void> {
-  if (await readBlocked()) _renderInboxBlockedTopDesk();
+  if (!(await readBlocked())) return;
+  _renderInboxBlockedTopDesk();
+  // Contacts come from other devices too, and the relay can't always be reached.
+  await call('letWritersIn');
 }
 
 /** Fills its place in the inbox, between the toolbar and the mail. */

@@ -10,6 +10,10 @@ declare module '../core/hooks' {
     allowKinhavenSuggestFromModal(): void | Promise<void>;
     /** Draws the family's trusted senders again, while they are on screen. */
     renderAllowlist(): void;
+    /** Has the relay let in these, or else whoever may write by what stands among the contacts. */
+    letWritersIn(writers?: string[]): Promise<void>;
+    /** Has the relay let some in, and others no longer, since a parent has just said so. */
+    changeWriters(started: readonly string[], stopped: readonly string[]): Promise<void>;
 
     // What an e-mail's card leads to.
     /** Opens an e-mail together with what is suggested for it. */

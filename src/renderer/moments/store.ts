@@ -9,7 +9,7 @@ import { heldMoment } from '../sharing/about';
 import { NOT_SAVED, keepChange } from '../sharing/change';
 import { tellOfMoment } from '../sharing/once-shared';
 import { defaultScope, isShared } from '../sharing/scopes';
-import { staysHere } from '../sharing/stays-here';
+import { isFilmHereOnly, staysHere } from '../sharing/stays-here';
 import { _archiveOfferMoment } from './archive-offer';
 import { wordsOf } from './moment';
 
@@ -56,7 +56,9 @@ function completed(fields: Partial<Moment>): Moment {
 /** What to say after `addEvent`: the message, or the truth when the moment got no further, or not even on the disk. */
 export function saidOf(moment: Moment, message: string): string {
   if (unsaved.has(moment)) return NOT_SAVED;
-  return message && isShared(moment) && staysHere(moment) ? `${message} — ${HERE_ONLY}` : message;
+  if (!message || !isShared(moment)) return message;
+  if (staysHere(moment)) return `${message} — ${HERE_ONLY}`;
+  return isFilmHereOnly(moment) ? `${message} — the film stays on this computer` : message;
 }
 
 /** What to say after a change to a moment. An archive tells nobody of it, also where the photo itself is on the phones. */

@@ -4,6 +4,7 @@ import type { Newsletter } from '../../shared/document';
 import type { Result } from '../../shared/result';
 import { inboxAddress } from '../core/family/family-account';
 import { fewAtOnce } from '../core/few-at-once';
+import { call } from '../core/hooks';
 import { getNewsletterSubscribers } from '../people/recipients';
 import { undrawnWords } from '../photo-editor/outgoing';
 import { photosOf } from './issue';
@@ -31,6 +32,8 @@ export async function sendArchivedNewsletter(
   });
   if (leftOut && leftOut === kept.items.length) return { ok: false, error: NONE_LEFT };
   const answer = await kinhaven.relay.newsletterSend(mail);
+  // It says that they can reply.
+  if (answer.ok) void call('letWritersIn', to);
   return answer.ok
     ? { ok: true, sent: answer.sent ?? to.length, leftOut: leftOutWords(leftOut) + undrawn }
     : { ok: false, error: answer.error ?? 'failed' };

@@ -8,6 +8,7 @@ import { titled } from '../core/forms/dialog-title';
 import { openDialog, type Dialog } from '../core/forms/dialogs';
 import { inboxAddress } from '../core/family/family-account';
 import { chip } from '../core/forms/fields';
+import { call } from '../core/hooks';
 import { html, render, update } from '../core/markup';
 import { suggestAgain } from '../core/views';
 import { _sendBlockedByLockout } from '../notices/blocked-send';
@@ -171,6 +172,8 @@ async function hand(issue: Issue, meta: DraftMeta, picked: string[], sendAt: num
   if (!sent) return toast('Send failed: none of these addresses took it');
 
   noteMail(meta, to, sendAt || Date.now(), failed);
+  // It says that they can reply.
+  void call('letWritersIn', to);
   await keep();
   await _clearNLDraft(meta);
   // Its month may have nothing else to lay out.

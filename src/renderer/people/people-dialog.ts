@@ -16,6 +16,7 @@ import { drawPeople, emitPersonDelete, emitPersonUpsert, personById, tellAgain }
 import { watchReceivers } from './left-newsletter';
 import { inviteToFollow } from './messages';
 import { addressesAreWhole, openForm, relationOptions, takeTyped, toggle, type Typed } from './typed';
+import { watchWriters } from './writers';
 
 let dialog: Dialog | null = null;
 let _pmCadence: Config['newsletterCadence'];
@@ -73,6 +74,7 @@ export async function invitePerson(button: HTMLElement): Promise<void> {
 
 export async function savePeopleModal(): Promise<void> {
   if (!dialog || !addressesAreWhole(dialog.card)) return;
+  const tellWhoWrites = watchWriters();
   state.config.parentEmail = parentEmail();
   state.config.newsletterCadence = _pmCadence;
   const tellWhoLeft = watchReceivers();
@@ -104,6 +106,7 @@ export async function savePeopleModal(): Promise<void> {
     sync: true,
   });
   suggestAgain('family');
+  tellWhoWrites();
   await tellWhoLeft();
 }
 
@@ -176,9 +179,9 @@ function frame(): Html {
       <button id="pmAdd" class="button" data-do="addPmPersonRow">+ add a person</button>
     </section>
     <p class="quiet small prose">
-      <b>Gets the newsletter</b>: they receive it by email. <b>Can reply by email</b>: photos and messages
-      they send land in your inbox for you to file, only from the address listed here. Everyone else is
-      ignored, and nobody here helps to write the newsletter.
+      <b>Gets the newsletter</b>: they receive it by email and can reply to it. <b>Can reply by email</b>:
+      photos and messages they send land in your inbox for you to file, only from the address listed here.
+      Everyone else is ignored, and nobody here helps to write the newsletter.
     </p>
     <div id="pmCoParent" hidden></div>
     <div class="end">

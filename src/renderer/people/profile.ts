@@ -27,6 +27,7 @@ import {
 import { watchReceivers } from './left-newsletter';
 import { relationLabel } from './relations';
 import { addressesAreWhole, openForm, relationOptions, takeTyped, toggle, type Typed } from './typed';
+import { watchWriters } from './writers';
 
 const TILE_WORDS = 40;
 
@@ -82,6 +83,7 @@ export async function savePerson(): Promise<void> {
   if (!person) return toast('This contact was deleted on another device, so nothing was saved');
   closePerson();
   const tellWhoLeft = watchReceivers();
+  const tellWhoWrites = watchWriters();
   const isNewBirthday = dob !== shown.dob;
   const isChanged =
     takeTyped(person, { ...typed, name: typed.name || person.name || '' }, shown) || isNewBirthday;
@@ -93,6 +95,7 @@ export async function savePerson(): Promise<void> {
     say: 'Saved ✓',
     sync: true,
   });
+  tellWhoWrites();
   await tellWhoLeft();
 }
 
@@ -102,9 +105,11 @@ export function deletePerson(): void {
   const remove = async (): Promise<void> => {
     closePerson();
     const tellWhoLeft = watchReceivers();
+    const tellWhoWrites = watchWriters();
     emitPersonDelete(id);
     state.people = state.people.filter((person) => person.id !== id);
     await keepChange(['people', 'config'], { draw: drawPeople, say: 'Removed', sync: true });
+    tellWhoWrites();
     await tellWhoLeft();
   };
   openConfirm('Remove this person? Their tags stay on past moments.', remove, 'Remove');

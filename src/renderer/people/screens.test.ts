@@ -10,6 +10,7 @@ import { provide } from '../core/hooks';
 import { state } from '../core/state';
 import { _sync } from '../core/sync-state';
 import { switchView } from '../core/views';
+import { changeWriters, letWritersIn } from '../inbox/mail/trusted';
 import { openChildEditor } from './child-editor';
 import { namesOf } from './contacts';
 import { people } from './index';
@@ -268,4 +269,46 @@ test('an archive computer makes no code for a phone, and says who does', async (
     null,
     expect.stringMatching(/^This computer is your family's archive/),
   ]);
+});
+
+test('the relay lets in whoever may write by what stands here, once, and nobody any longer who may not', async () => {
+  let relay: string[] | null = null;
+  fakeBridge({
+    'storage:set': () => true,
+    'relay:newsletter-scheduled': () => ({ ok: true, jobs: [] }),
+    'relay:allowlist': () => relay && { allow: relay },
+    'relay:allowlist-set': (allow) => ({ allow: (relay = [...allow]) }),
+  });
+  provide({ letWritersIn, changeWriters });
+  state.config.inboxAddress = 'kinhaven-1@in.example';
+  state.people = [
+    { id: 'nan', name: 'Nan', email: 'Nan@mail.example', canContribute: true },
+    { id: 'sam', name: 'Sam', email: 'sam at example', canContribute: true },
+  ];
+  // Offline.
+  openPeople();
+  write('jo@mail.example', 'pmEmail');
+  press('Save');
+  await settled();
+  relay = ['school@mail.example'];
+  await letWritersIn();
+  expect(relay).toEqual(['school@mail.example', 'jo@mail.example', 'nan@mail.example']);
+
+  // On a phone.
+  relay = ['club@mail.example', 'nan@mail.example'];
+  await letWritersIn();
+  expect(relay).toEqual(['club@mail.example', 'nan@mail.example']);
+
+  const switchNan = () => {
+    openPerson('nan');
+    press('✉️ can reply by email');
+    press('Save');
+  };
+  switchNan();
+  await expect.poll(() => relay).toEqual(['club@mail.example']);
+  // She still gets the newsletter.
+  await letWritersIn(['nan@mail.example', 'ed@mail.example']);
+  expect(relay).toEqual(['club@mail.example', 'ed@mail.example']);
+  switchNan();
+  await expect.poll(() => relay).toEqual(['club@mail.example', 'ed@mail.example', 'nan@mail.example']);
 });

@@ -50,6 +50,13 @@ test('who speaks of sharing says where that is true, and where it isn’t', () =
   ]);
   // Nobody expects that of what is private.
   expect(saidOf({ ...dose, scope: 'private' }, 'Filed ✓')).toBe('Filed ✓');
+  _sync.relay = { paired: true, url: '', account: '', coParent: true };
+  state.config = { isCoParent: true };
+  const film: Moment = { id: 'm', type: 'video', video: '/a.mp4' };
+  expect([saidOf(film, 'Filed ✓'), saidOf({ ...film, _role: 'coparent' }, 'Filed ✓')]).toEqual([
+    'Filed ✓ — the film stays on this computer',
+    'Filed ✓',
+  ]);
 });
 
 test('whoever has joined is told of, named or not, and nobody from a family that was left', () => {

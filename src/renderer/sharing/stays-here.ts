@@ -51,6 +51,11 @@ export function staysHere(moment?: Moment): boolean {
   return !!_sync.relay.coParent && _folderIsAdminOnly(moment?.folderId);
 }
 
+/** The other parent's computer sends photos and no films: nobody else has one that was added there. */
+export function isFilmHereOnly({ video, source, _role }: Moment): boolean {
+  return !!state.config.isCoParent && !keepsArchive() && !!video && !_role && source !== 'import';
+}
+
 /** The words that say that something is shared, or what is true in their place. */
 export function sharedWords(words: string, moment?: Moment): string {
   if (staysHere(moment)) return STAYS_HERE;

@@ -16,7 +16,7 @@ import { faceOf, initialOf } from '../people/avatar';
 import { namesOf } from '../people/contacts';
 import { folderById } from '../sharing/folders';
 import { mayLeave } from '../sharing/push-set';
-import { keepsArchive, STAYS_HERE, staysHere } from '../sharing/stays-here';
+import { isFilmHereOnly, keepsArchive, STAYS_HERE, staysHere } from '../sharing/stays-here';
 
 export function momentCard(moment: Moment): Html {
   const kind = typeLabel(moment.type);
@@ -32,6 +32,7 @@ export function momentCard(moment: Moment): Html {
       ${words && html`<p class="caption ${isBareQuote(moment.type, words) && 'said'}">${lines(words)}</p>`}
       ${!!there.length && html`<p class="with">with ${there.join(', ')}</p>`}
       ${keepsArchive() && staysHere(moment) && html`<p class="with">${STAYS_HERE}</p>`}
+      ${isFilmHereOnly(moment) && html`<p class="with">💻 The film is on this computer only</p>`}
       <div class="acts">${actionsOf(moment)}</div>
     </div>`;
 }

@@ -59,8 +59,9 @@ export async function ensureRelayAccount(): Promise<boolean> {
 /** Notes which account this computer is in now. The caller saves the settings. */
 export function noteAccount(account: string): void {
   const { config } = state;
-  // Whoever follows to another account finds an empty mailbox there, whatever they were sent before.
+  // Whoever follows to another account finds an empty mailbox there that lets nobody in, whatever they were sent before.
   if (account !== config.accountId) {
+    delete config._letIn;
     delete config.coParentSeeded;
     delete config._heardUntil;
   }

@@ -48,6 +48,7 @@ CALENDAR
 - Changing: Click an event to change or delete it. In "Day" you can also drag it to another time, unless it repeats.
 - Sharing: "👪 Shared" events reach your co-parent and your phones. "🔒 Private to me" events stay on this computer.
 - From emails: Forward a school email to your family's address. Its dates wait in "Inbox" until you press "Add to calendar".
+- From another calendar: To import the school's calendar, or one from Google, Apple or Outlook, email its file (.ics) to that address and open the email on your phone. "Reclaim your data" in "Settings" tells how.
 
 GALLERY
 - What: Your children's drawings and artwork. The names above show one child's alone.
@@ -74,7 +75,7 @@ INBOX & EMAIL FORWARDING
 - What: Your family has its own email address. Forward a school note or a ticket to it, and it lands here with its dates found.
 - Your address: Open "Inbox", press "Email settings" and then "Copy".
 - Forwarding: In your usual mail app press Forward, paste the address and send. Kinhaven never reads your own mailbox, only what is sent to this address.
-- Who may write: The people under "Trusted senders" in "Email settings". Add yourself and the school there.
+- Who may write: The people under "Trusted senders" in "Email settings". Add yourself and the school there. Contacts who "can reply by email" and whoever got a newsletter are let in by themselves.
 - New mail: It comes by itself every hour of the day while Kinhaven is open. "Check mail" fetches it now.
 - Reading: "👁 View" opens an email with its attachments. "✨ Suggest" sums it up and proposes a folder.
 - Filing: Nothing is filed and no date is added until you press the button. "Done" puts an email under "Filed & done".

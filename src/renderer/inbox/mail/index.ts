@@ -20,6 +20,7 @@ import { _khDeskRecipeBanner, saveFromBanner } from './save-recipe';
 import * as setup from './setup';
 import { _backfillShareText } from './share-pages';
 import * as suggestion from './suggestion';
+import { changeWriters, letWritersIn } from './trusted';
 
 export function openedMail(): void {
   const { allowKinhavenSuggest, allowKinhavenSuggestFromModal, safeDeleteEmail, renderSuggestion } =
@@ -28,7 +29,7 @@ export function openedMail(): void {
   provide({ openEmailModal, openInboxItem, safeDeleteEmail });
   provide({ allowKinhavenSuggest, allowKinhavenSuggestFromModal, renderSuggestion });
   provide({ fileEmailInKinhaven, quickFile, applyFileEmailOp, fetchLateFiles });
-  provide({ openEmailSetup, renderAllowlist });
+  provide({ openEmailSetup, renderAllowlist, letWritersIn, changeWriters });
   provide({ _khDeskRecipeBanner, _backfillShareText });
   actions({
     closeEmailModal,

@@ -30,10 +30,11 @@ test('the relay’s list is read before it is changed, and changes made at once 
     distrustSender('b@phone.example'),
   ]);
   expect([relay, trustedSenders()]).toEqual(Array(2).fill(['c@phone.example', 'nana@mail.example']));
+  relay!.push('d@phone.example');
   expect(await trustSender('nana@mail.example')).toBe(true);
   expect(said.at(-1)).toBe('Already in list');
   relay = null;
   await distrustSender('c@phone.example');
-  expect([said.at(-1), trustedSenders().length]).toEqual(['Could not save — try again', 2]);
+  expect([said.at(-1), trustedSenders().length]).toEqual(['Could not save — try again', 3]);
   vi.unstubAllGlobals();
 });

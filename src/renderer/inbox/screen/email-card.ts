@@ -13,12 +13,14 @@ const EXCERPT = 300;
 const HABIT = 2;
 
 export function emailCard(item: InboxItem, sender: Html, time: string, isRead: boolean): Html {
-  const { id, subject, text = '', proposals } = item;
+  const { id, subject, text = '', proposals, attachments } = item;
+  const hasCalendar = attachments?.some(({ name }) => /\.ics$/i.test(name ?? ''));
   return html`<article class="card mail ${!isRead && 'unread'}" data-key="${id}" tabindex="-1">
     ${whoLine(html`${!isRead && unreadDot()}📧 email`, sender, time)}
     <h3>${subject}</h3>
     ${text && html`<p class="excerpt prose quiet">${startOf(text, EXCERPT, '...')}</p>`}
-    ${!proposals?.length && html`<p class="small quiet">No calendar dates found</p>`}
+    ${!proposals?.length && !hasCalendar && html`<p class="small quiet">No calendar dates found</p>`}
+    ${hasCalendar && html`<p class="small quiet">📅 Open this email on your phone to add the dates of its calendar file</p>`}
     ${
       proposals?.some(({ dismissed }) => !dismissed) &&
       html`<p class="small quiet">Dates &amp; events found:</p>

@@ -213,6 +213,15 @@ test('each date says when it is and whether the calendar has it; those that have
   expect(card()).not.toContain('found');
 });
 
+test('a calendar file is left to the phone, which reads it', () => {
+  mail({
+    text: 'Our term',
+    attachments: [{ id: 'a', name: 'Term 1.ICS', type: 'text/calendar', size: 900 }],
+  });
+  renderInbox();
+  expect(words($('inboxFeed'))).toMatch(/Our term 📅 Open this email on your phone/);
+});
+
 test('what is on tonight isn’t gone in the evening', () => {
   onTestFinished(() => void vi.unstubAllEnvs());
   vi.stubEnv('TZ', 'America/New_York');
