@@ -7,6 +7,7 @@ import { asTime } from '../../shared/ops-reducer/foreign';
 import { triageTs } from '../../shared/ops-reducer/triage';
 import { isLost } from '../core/records/mail-pages';
 import { state } from '../core/state';
+import { isHiding } from '../sharing/folders';
 import { keepsArchive } from '../sharing/stays-here';
 import { triageOf } from './triage';
 
@@ -59,11 +60,12 @@ export function dismissEmail(item: InboxItem): void {
 
 /**
  * Whether the relay may let go of an e-mail that is dealt with, and everybody else with it. Where this computer's disk has lost
- * what it says, the relay's copy is the last one.
+ * what it says, the relay's copy is the last one. Filed where the other parent sees nothing, it is the only one that he can get.
  */
 export function mayLetGo(item: Partial<InboxItem>): boolean {
-  const { keepOnRelay, filedElsewhere } = item;
-  return !keepOnRelay && (!!filedElsewhere || !keepsArchive()) && !isLost(item);
+  const { keepOnRelay, filedElsewhere, status, folderId } = item;
+  if (keepOnRelay || (status === 'filed' && folderId && isHiding(folderId))) return false;
+  return (!!filedElsewhere || !keepsArchive()) && !isLost(item);
 }
 
 /** When it came, or came back into the inbox. No number for an e-mail without a date. */

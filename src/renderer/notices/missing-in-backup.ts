@@ -1,6 +1,6 @@
 // What stands beside every button that makes a backup: while photos are still on their way here, it would go without them.
 
-import { grouped } from '../../shared/counts';
+import { counted } from '../../shared/counts';
 import { call } from '../core/hooks';
 import { html, type Html } from '../core/markup';
 import { _photoSrc } from '../core/outbox';
@@ -25,7 +25,7 @@ export function updateMissingInBackup(): void {
 function wordsNow(): string {
   const count = toCome();
   if (count)
-    return `⏳ Still on their way to this computer: ${grouped(count)} photos and videos. A backup made now goes without them.`;
+    return `⏳ Still on their way to this computer: ${counted(count, 'photo or video', 'photos and videos')}. A backup made now goes without them.`;
   return isBeginning()
     ? '⏳ Your family’s photos are only beginning to arrive on this computer. A backup made now goes without them.'
     : '';

@@ -119,10 +119,13 @@ test('a folder that is made for an e-mail is both parents’ from the start, and
   ]);
 });
 
-test('the other parent doesn’t hear what a folder is called that is kept from him', async () => {
+test('of an e-mail in a folder that is kept from him the other parent gets the e-mail, and not what the folder is called', async () => {
   home.state.config.folderVisibility = { f_school: { visibility: 'custom' } };
   const item = await arrives();
   await fileIt(item);
+  await home.checkEmail(true);
+  await settled();
+  expect(onRelay()).toBe(1);
   const { opMayLeave } = await import('../../sharing/kinds');
   const told = home.state.listOps.filter(opMayLeave);
   expect(told).toMatchObject([{ act: 'file', folderName: 'a folder' }]);

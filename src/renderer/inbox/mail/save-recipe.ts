@@ -108,6 +108,8 @@ async function save(item: InboxItem, listId: string | undefined): Promise<void> 
   // On disk first: nothing else has the recipe once the relay has let go of the e-mail.
   if (!(await recipesChanged())) return;
   markFiled(item, { folderName });
+  // Else the other parent, who doesn't get the recipe, wouldn't get the e-mail either.
+  item.keepOnRelay = !isShared(list);
   const saved = await keepMail({
     handled: [item],
     tell: () => tellFiled(item, isShared(list)),
