@@ -11,6 +11,8 @@ import { call, provide } from '../core/hooks';
 import { ensureLists, state } from '../core/state';
 import { isWriting } from '../core/forms/writing';
 import { stampChange } from '../sharing/latest';
+import { noArrivals } from '../sync/arrivals';
+import { foldOp } from '../sync/fold';
 import { lists as join } from './index';
 import { withLatestWords } from './todo-words';
 import { renderLists, setListsTab } from './view';
@@ -401,7 +403,7 @@ test('a note is written in place, and what arrives meanwhile takes no text from 
 });
 
 test('what both parents write into a note at once stays, once, though it crosses on its way', async () => {
-  have({ notes: { items: [{ id: 'n', text: 'For the sitter' }] } });
+  have({ notes: { items: [{ id: 'n', text: 'For the sitter', updatedAt: 1 }] } });
   setListsTab('notes');
   const field = all('.note-card textarea')[0] as HTMLTextAreaElement;
   const write = async (text: string) => {
@@ -409,28 +411,27 @@ test('what both parents write into a note at once stays, once, though it crosses
     field.dispatchEvent(new Event('input', { bubbles: true }));
     await vi.advanceTimersByTimeAsync(2100);
   };
-  const arrives = (text: string) => (state.lists.notes.items = [{ id: 'n', text }]);
+  const arrives = async (text: string, updatedAt = Date.now()) => {
+    const item = { id: 'n', text, updatedAt };
+    await foldOp({ kind: 'list-op', domain: 'notes', op: 'item', item }, noArrivals('admin'));
+    return state.lists.notes.items[0]!.text;
+  };
   field.focus();
   await write('For the sitter\nNo nu');
-  arrives('For the sitter\nNo nu\nWifi');
+  expect(await arrives('For the sitter\nWifi')).toBe('For the sitter\nWifi\nNo nu');
+  const writtenAt = Date.now();
   await write('For the sitter\nNo nuts\nBath');
-  arrives('For the sitter\nNo nu\nWifi is kinhaven');
+  // Written later than hers, and without it; then two that she has overtaken.
+  expect(await arrives('For the sitter\nWifi is on')).toBe('For the sitter\nWifi is on\nNo nuts\nBath');
+  const both = 'For the sitter\nWifi is on\nNo TV\nNo nuts\nBath';
+  await arrives('For the sitter\nWifi\nNo T', writtenAt);
+  expect(await arrives('For the sitter\nWifi\nNo TV', writtenAt + 1)).toBe(both);
+  expect(told().at(-1)).toBe(`notes item ${both}`);
   field.blur();
   await vi.advanceTimersByTimeAsync(20_000);
-  const both = 'For the sitter\nNo nuts\nWifi is kinhaven\nBath';
-  expect([state.lists.notes.items[0]!.text, field.value]).toEqual([both, both]);
-  arrives('For the sitter\nWifi is kinhaven');
-  await vi.advanceTimersByTimeAsync(20_000);
-  expect(state.lists.notes.items[0]!.text).toBe('For the sitter\nWifi is kinhaven');
-
-  // The lid goes down on it, and the other parent has the whole night.
-  field.focus();
-  await write('For the sitter\nWifi is kinhaven\nNo TV');
-  field.blur();
-  vi.setSystemTime(Date.now() + 8 * 3_600_000);
-  arrives('For the sitter\nWifi is kinhaven');
-  await vi.advanceTimersByTimeAsync(20_000);
-  expect(state.lists.notes.items[0]!.text).toBe('For the sitter\nWifi is kinhaven');
+  expect(field.value).toBe(both);
+  // By now he has seen it all.
+  expect(await arrives('For the sitter\nBath')).toBe('For the sitter\nBath');
 });
 
 test('what was written on a list while somebody deleted it still shows', async () => {

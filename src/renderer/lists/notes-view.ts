@@ -2,11 +2,10 @@
 
 import type { NoteItem } from '../../shared/document';
 import { $ } from '../core/basics';
-import { madeOf, withBoth } from '../core/forms/both-texts';
+import { withBoth } from '../core/forms/both-texts';
 import { html, type Html } from '../core/markup';
 import { _photoSrc } from '../core/outbox';
 import { state } from '../core/state';
-import { refresh } from '../core/views';
 import { pictureOf } from '../moments/picture';
 import { isShared } from '../sharing/scopes';
 import { hidingWords, isMadeHere, sharedRecordWords } from '../sharing/stays-here';
@@ -16,10 +15,6 @@ import { drawLists } from './parts';
 const PAUSE_MS = 2000;
 let pause: ReturnType<typeof setTimeout> | undefined;
 let written: HTMLTextAreaElement | undefined;
-/** After that the other parent's words were written in the knowledge of these. */
-const CROSSING_MS = 5000;
-/** What a parent has just written into notes, by their ids: what was there before, and each time it was kept. */
-const justKept = new Map<string, { texts: string[]; crossing?: ReturnType<typeof setTimeout> }>();
 
 export function renderNotes(): void {
   const caret = written && !noteById(written.dataset['id'] ?? '') ? goOnInNewNote(written) : null;
@@ -116,35 +111,12 @@ function stopWriting(): void {
   written = undefined;
 }
 
-/**
- * What both parents write at once crosses on its way, and the later words take the place of the earlier. So whoever wrote those
- * looks once more, and puts them back. Only once: two computers that answered each other's answers would never end, and a line that
- * somebody takes out would come back for ever.
- */
-async function keepTyped(field: HTMLTextAreaElement): Promise<void> {
+/** What another device has written meanwhile stays too. */
+function keepTyped(field: HTMLTextAreaElement): Promise<void> {
   const { defaultValue: shown, value } = field;
   const { id = '' } = field.dataset;
   field.defaultValue = value;
-  const kept = justKept.get(id) ?? { texts: [] };
-  justKept.set(id, kept);
-  kept.texts.push(shown, value);
-  const both = withTheirs(id, kept.texts);
-  const keptAt = Date.now();
-  clearTimeout(kept.crossing);
-  kept.crossing = setTimeout(() => {
-    justKept.delete(id);
-    const note = noteById(id);
-    // The computer may have slept meanwhile.
-    const isLate = Date.now() > keptAt + 2 * CROSSING_MS;
-    if (note && note.text !== both && !isLate)
-      void editNote(id, withTheirs(id, kept.texts)).then(() => refresh('lists'));
-  }, CROSSING_MS);
-  await editNote(id, both);
-}
-
-function withTheirs(id: string, kept: readonly string[]): string {
-  const theirs = noteById(id)?.text ?? '';
-  return withBoth(madeOf(kept, theirs), theirs, kept.at(-1));
+  return editNote(id, withBoth(shown, noteById(id)?.text, value));
 }
 
 function noteCard(note: NoteItem): Html {

@@ -4,7 +4,7 @@
 import type { Newsletter } from '../../shared/document';
 import { clip } from '../../shared/ics-parse/lines';
 import { toast } from '../core/basics';
-import { handsFree } from '../core/forms/dialogs';
+import { areHandsFull, handsFree } from '../core/forms/dialogs';
 import { saveNewsletters } from '../core/state';
 import { fateOf, issuesWaiting, stillGoes } from '../moments/newsletter';
 import { mayStillGet, offerScheduled } from '../people/left-newsletter';
@@ -21,7 +21,6 @@ export async function askOfTakenBack(): Promise<void> {
   if (isAsking || !issuesWaiting().some(isToAsk)) return;
   isAsking = true;
   try {
-    await handsFree();
     await askOfAll();
   } finally {
     isAsking = false;
@@ -50,7 +49,10 @@ async function askOfAll(): Promise<void> {
 
 /** Anew for each question: the one before may have stood open until this one went out. */
 async function nextToAsk(): Promise<Newsletter | undefined> {
+  await handsFree();
   const answer = await kinhaven.relay.newsletterScheduled().catch(() => null);
+  // On a slow line somebody may be writing again by now.
+  if (areHandsFull()) return nextToAsk();
   const jobs = (answer?.ok && answer.jobs) || [];
   return issuesWaiting().find((issue) => isToAsk(issue) && jobs.some(isOf(issue)));
 }

@@ -1,7 +1,7 @@
 // Folds one change of another device into the family document: as much of it as its sender may make and as is later than
 // what is known here, by the rules that all devices share. What they make of it goes on disk.
 
-import type { CalendarOp, TodoItem } from '../../shared/document';
+import type { CalendarOp, NoteItem, TodoItem } from '../../shared/document';
 import { applyOp } from '../../shared/ops-reducer';
 import { isFromCoParent, isFromOtherParent } from '../../shared/ops-reducer/fold';
 import { asId, asTime, isRecord, type Fields } from '../../shared/ops-reducer/foreign';
@@ -21,6 +21,7 @@ import {
   tellWhatIsFollowed,
   todoAfter,
 } from '../lists/todo-entry';
+import { tellNote } from '../lists/note-words';
 import { tellTodo } from '../lists/todo-words';
 import { _folderIsLocalOnly, isFolderGone } from '../sharing/folders';
 import { bringsDay, heldMoment, isOfFullCopy } from '../sharing/about';
@@ -189,7 +190,8 @@ function followers(op: Fields, arrivals: Arrivals): () => Promise<void> {
     if (item) await fold({ kind: 'list-op', domain: 'todo', op: 'item', item, ts: item.updatedAt });
     // Phones know nothing of its entry.
     if (item && op.kind === 'list-op') tellTodo(item);
-    if (op.isMerged) tellTodo(op.item as TodoItem);
+    if (op.isMerged && op.domain === 'notes') tellNote(op.item as NoteItem);
+    else if (op.isMerged) tellTodo(op.item as TodoItem);
   };
 }
 

@@ -13,7 +13,7 @@ import { goneAt } from '../sharing/gone';
 import { shutAt } from '../sharing/list-marks';
 import { asItIsNow } from '../sharing/moment-changes';
 import { asPhonesWrite } from '../sharing/health-records';
-import { _triageForWireDesk } from '../sharing/push-set';
+import { _triageForWireDesk, mayLeave } from '../sharing/push-set';
 import { isShared } from '../sharing/scopes';
 import type { Op } from './seed-corpus';
 
@@ -41,6 +41,7 @@ const NAMED_BY: { readonly [op: string]: string } = {
 
 export function deletions(): Op[] {
   const { deletedMoments, deletedFolders, deletedPeople, _gone, _formerNames = {} } = state.config;
+  const named = stillOnPhotos();
   const told = { ...deletedMoments, ...deletedFolders, ...deletedPeople };
   const each = (deleted: object | undefined, tell: (id: string, at: number) => Fields[]) =>
     Object.entries(deleted ?? {}).flatMap(([id, noted]) => {
@@ -52,7 +53,10 @@ export function deletions(): Op[] {
     ...each(deletedMoments, (eventId) => [{ kind: 'event-del', eventId }]),
     ...each(deletedFolders, (id) => [{ kind: 'folder-op', folder: { id, _deleted: true } }]),
     ...each(deletedPeople, (id, updatedAt) => [
-      { kind: 'people-op', person: { id, _deleted: true, updatedAt, name: own(_formerNames, id) } },
+      {
+        kind: 'people-op',
+        person: { id, _deleted: true, updatedAt, ...(named.has(id) && { name: own(_formerNames, id) }) },
+      },
     ]),
     ...each(_gone, (id) => (Object.hasOwn(told, id) ? [] : unmarked(id))),
     ...each(madePrivate('cats'), (containerId) => [
@@ -60,6 +64,16 @@ export function deletions(): Op[] {
     ]),
     ...each(madePrivate('notes'), (itemId) => [{ kind: 'list-op', domain: 'notes', op: 'del', itemId }]),
   ];
+}
+
+/** Who has left the contacts and is on a moment that the other parent sees. Who else was among them is nobody's business. */
+function stillOnPhotos(): Set<string> {
+  const { _formerNames = {} } = state.config;
+  const former = ({ tags }: Moment) => [tags ?? []].flat().filter((id) => Object.hasOwn(_formerNames, id));
+  const shown = state.events.filter(
+    (moment) => former(moment).length > 0 && mayLeave(moment, 'both parents'),
+  );
+  return new Set(shown.flatMap(former));
 }
 
 /** The shopping lists or notes that others have lost, though they go on here, and since when. */

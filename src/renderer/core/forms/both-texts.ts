@@ -47,13 +47,13 @@ export function withBoth(shown: Text, theirs: Text, mine: Text): string {
   return joined(both);
 }
 
-/** Which of the texts that a parent kept one after the other the other parent's was made of: the one that is most like it. */
-export function madeOf(kept: readonly string[], theirs: string): string {
-  const there = new Set(piecesOf(theirs).map(({ words }) => words));
-  const likeness = kept.map((text) =>
-    piecesOf(text.trim()).reduce((sum, { words }) => sum + (there.has(words) ? 1 : -1), 0),
-  );
-  return kept[likeness.indexOf(Math.max(...likeness))] ?? '';
+/** Its sentences, and its lines without a full stop. */
+export function piecesIn(text: string): Set<string> {
+  return new Set(piecesOf(text.trim()).map(({ words }) => words));
+}
+
+export function without(text: string, pieces: ReadonlySet<string>): string {
+  return joined(piecesOf(text.trim()).filter(({ words }) => !pieces.has(words)));
 }
 
 function changesOf(before: readonly Piece[], after: readonly Piece[]): Changes {

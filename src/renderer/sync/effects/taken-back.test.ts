@@ -17,6 +17,7 @@ const sendAt = new Date(2030, 5, 1, 9).getTime();
 const asked = vi.fn<(question: string) => boolean | null>(() => false);
 let jobs: object[];
 let isReached: boolean;
+let onLine: () => void;
 let ts = Date.now();
 
 listenForActions();
@@ -28,9 +29,13 @@ beforeEach(() => {
   asked.mockClear();
   jobs = [{ jobId: 'june', sendAt, recipients: 2 }];
   isReached = true;
+  onLine = () => undefined;
   fakeBridge({
     'storage:set': () => true,
-    'relay:newsletter-scheduled': () => ({ ok: isReached, jobs: jobs as never }),
+    'relay:newsletter-scheduled'() {
+      onLine();
+      return { ok: isReached, jobs: jobs as never };
+    },
   });
   _sync.relay = { paired: true, url: '', account: 'a' };
   const ids = ['sea', 'sun', 'lake'];
@@ -101,7 +106,12 @@ test('nothing is asked while a parent writes, nor of what has come back or been 
   line.focus();
   close();
   await aWhile();
-  expect(asked).not.toHaveBeenCalled();
+  // She writes on before the relay has answered.
+  onLine = () => line.focus();
+  line.blur();
+  await vi.waitFor(() => expect(document.activeElement).toBe(line));
+  expect(await Promise.race([Promise.all(passes), aWhile()])).toBeUndefined();
+  onLine = () => undefined;
   line.blur();
   expect((await Promise.all(passes)).flat()).toEqual([expect.stringMatching(/“The sea” was deleted/)]);
 

@@ -19,11 +19,12 @@ beforeEach(async () => {
   return () => void vi.useRealTimers();
 });
 
-test('a note that all write into at once comes to rest with one text, and what is deleted then stays deleted', async () => {
+test('a note that all write into at once comes to rest with one text and all lines, and what is deleted then stays deleted', async () => {
   for (let seed = FIRST; seed < FIRST + HISTORIES / 2; seed++) {
     const upTo = drawFrom(seed);
     vi.setSystemTime(START + (seed - FIRST) * 86_400_000);
     const slowest = [200, 3000, 20_000][seed % 3]!;
+    const doesPhoneWrite = seed % 2 > 0;
     const onPhone: Op[] = [];
     const fields = new Map<Page, HTMLTextAreaElement>();
     let mail: { to: Page | null; op: Op; at: number }[] = [];
@@ -62,7 +63,7 @@ test('a note that all write into at once comes to rest with one text, and what i
       const field = fields.get(device) ?? document.createElement('textarea');
       if (!fields.has(device)) {
         field.defaultValue = textOn(device);
-        field.dataset['id'] = 'n';
+        field.dataset['id'] = `n${seed}`;
       }
       fields.set(device, field);
       field.value = change(field.value);
@@ -95,20 +96,35 @@ test('a note that all write into at once comes to rest with one text, and what i
     };
 
     for (const page of pages) page.begin();
-    const item = { id: 'n', text: 'Milk\nEggs\nTea', createdAt: 1, updatedAt: Date.now() };
+    const item = { id: `n${seed}`, text: 'Milk\nEggs\nTea', createdAt: 1, updatedAt: Date.now() };
     const first = { id: 'first', kind: 'list-op', domain: 'notes', op: 'item', item, ts: Date.now() };
     for (const page of pages) await page.take(first);
     onPhone.push(first);
+    const written = new Set<string>();
+    const takenOut = new Set<string>();
     for (let i = 0; i < WRITING; i++) {
       await pass();
-      for (const device of [...pages, null]) {
+      for (const device of doesPhoneWrite ? [...pages, null] : pages) {
         await vi.advanceTimersByTimeAsync(20);
         if (upTo(24)) continue;
-        // What is the newest is what most are about.
-        await write(device, (text) => (upTo(3) ? `${text}\nline ${i}` : text.replace(/\n.*$/, '')));
+        await write(device, (text) => {
+          if (upTo(3)) {
+            written.add(`line ${i}`);
+            return `${text}\nline ${i}`;
+          }
+          // What is the newest is what most are about.
+          const [newest = ''] = /\n.*$/.exec(text) ?? [];
+          takenOut.add(newest.trim());
+          return text.slice(0, text.length - newest.length);
+        });
       }
     }
     const lines = await rest();
+    // What crosses a phone's text may be lost, and what is longer on its way than anybody waits.
+    if (!doesPhoneWrite && slowest < 20_000)
+      expect(lines, `history ${seed}`).toEqual(
+        expect.arrayContaining([...written].filter((line) => !takenOut.has(line))),
+      );
     expect(new Set(lines).size, `each line once, history ${seed}`).toBe(lines.length);
 
     const [writer, other] = [pages, pages.toReversed(), [pages[0], null]][seed % 3] as [Page, Page | null];

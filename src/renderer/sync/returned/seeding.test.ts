@@ -137,8 +137,8 @@ test('the copy holds what is shared, small things first, and no film', async () 
       folderVisibility: { mine: { visibility: 'custom' } },
       // Both were shared until then.
       _at: { 'who sees mine': 3, 'shut n2': 5, 'reach f1': 4 },
-      deletedPeople: { gone: 1 },
-      _formerNames: { gone: 'Nana Rose' },
+      deletedPeople: { gone: 1, lawyer: 1 },
+      _formerNames: { gone: 'Nana Rose', lawyer: 'Kern & Kern' },
       // Somebody wrote on it before that was heard of. It can come back.
       _gone: { 'tl-old': 8 },
     },
@@ -149,8 +149,8 @@ test('the copy holds what is shared, small things first, and no film', async () 
       { id: 'gran', email: 'gran@mail.example', updatedAt: 9, _at: { rest: 4, canReceive: 9 } },
     ],
     events: [
-      { id: 'film', video: '/a.mp4', poster: '/still.jpg' },
-      { id: 'secret', folderId: 'mine' },
+      { id: 'film', video: '/a.mp4', poster: '/still.jpg', tags: ['gone'] },
+      { id: 'secret', folderId: 'mine', tags: ['lawyer'] },
     ],
     calendar: { events: [{ id: 'e1', title: 'Swim' }], deleted: [{ id: 'e2', at: 5 }] },
   });
@@ -173,13 +173,13 @@ test('the copy holds what is shared, small things first, and no film', async () 
   await maybeSeedCoParents(true);
   expect(sent?.map(({ id }) => id).join(' ')).toBe(
     [
-      'seed-vis-mine seed-reach-f1 seed-del-gone seed-del-tl-old seed-del-n2',
+      'seed-vis-mine seed-reach-f1 seed-del-gone seed-del-lawyer seed-del-tl-old seed-del-n2',
       'seed-fam-ava seed-ppl-ben seed-ppl-gran seed-nl-gran seed-names seed-region seed-fld-f1',
       'seed-c-todo-ours seed-i-todo-t1 seed-i-todo-t3 seed-i-notes-n1 seed-c-wishlist-wl seed-i-wishlist-w1',
       'seed-lcf-open seed-lci-l1 seed-mem-a@b.c e1 e2 film',
     ].join(' '),
   );
-  expect(sent?.at(-1)).toEqual({ id: 'film', photo: '/still.jpg' });
+  expect(sent?.at(-1)).toEqual({ id: 'film', photo: '/still.jpg', tags: ['gone'] });
   const by = (id: string) => sent?.find((op) => op['id'] === id);
   expect([by('seed-fam-ava')?.['child'].photoData, by('seed-lci-l1')?.['item'].photo]).toEqual([
     'data:/ava.jpg',
@@ -189,6 +189,7 @@ test('the copy holds what is shared, small things first, and no film', async () 
   expect([by('seed-ppl-gran')?.['person'].updatedAt, by('seed-nl-gran')?.['ts']]).toEqual([4, 9]);
   // She is still on photos.
   expect(by('seed-del-gone')?.['person']).toMatchObject({ _deleted: true, name: 'Nana Rose' });
+  expect(JSON.stringify(by('seed-del-lawyer'))).not.toContain('Kern');
   expect(by('seed-names')).toMatchObject({ kind: 'names-op', admin: 'Hannah', coparent: 'Ben' });
 });
 

@@ -1,6 +1,7 @@
 // What becomes of a change that arrives. All that decides about it is asked here.
 
 import type { Fields } from '../../../shared/ops-reducer/foreign';
+import { withOwnLines } from '../../lists/note-words';
 import { withLatestWords } from '../../lists/todo-words';
 import { withLaterWords } from '../../sharing/calendar-words';
 import { asFarAsNew } from '../../sharing/latest';
@@ -22,6 +23,6 @@ export function judge(received: Fields, myRole: string): Verdict {
   const op = asAllowed(received, myRole);
   if (!op) return { what: outlastsHiding(received) ? 'wait' : 'refuse', op: received };
   if (isEarly(op)) return { what: 'wait', op };
-  const news = asFarAsNew(withLatestWords(withLaterWords(afterDeletions(op))));
+  const news = asFarAsNew(withOwnLines(withLatestWords(withLaterWords(afterDeletions(op)))));
   return news ? { what: 'take', op: news } : { what: 'old', op };
 }
