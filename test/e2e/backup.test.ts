@@ -157,14 +157,17 @@ test('whoever has restored the wrong backup takes everything back, and is still 
   const choose = folderPicker(drive);
   const app = await launch({
     relay,
-    data: { config: { setupComplete: true }, family: children },
+    data: { config: { setupComplete: true }, family: children, events: [{ id: 'm1', text: 'Forst steps' }] },
     env: { PATH: `${choose.programs}:${process.env['PATH']}` },
   });
   await isLive(app);
   const phone = await phoneOf(app, relay);
   const made = await app.page.evaluate((dest) => kinhaven.backup.run({ dest }), drive);
-  const moments = [{ id: 'm1', ts: '2026-02-03T08:00:00.000Z', text: 'Since the backup' }];
-  await app.page.evaluate((events) => kinhaven.storage.set('events', events), moments);
+  await act(app.page, 'openComposer');
+  await act(app.page, 'saveMoment', {}, { '.composer textarea': 'Since the backup' });
+  await act(app.page, 'editEvent', { id: 'm1' });
+  await act(app.page, 'saveEventEdit', {}, { '.dialog textarea': 'First steps' });
+  await app.page.locator('.moment').getByText('First steps').waitFor();
   choose.next((made as { dest: string }).dest);
   await app.page.evaluate(() => kinhaven.backup.restore());
   await app.reopened();
@@ -182,7 +185,8 @@ test('whoever has restored the wrong backup takes everything back, and is still 
   await page.waitForTimeout(600);
   await page.getByText('Replace everything on this computer with it').click();
   await app.reopened();
-  for (const words of ['Since the backup', 'In the meantime'])
+  // The phones have the old words by now.
+  for (const words of ['In the meantime', 'Since the backup', 'First steps'])
     await app.page.locator('.moment').getByText(words).waitFor();
   await app.page.getByText('synced · relay · live').waitFor();
 });

@@ -7,6 +7,7 @@ import type { Config } from '../../src/shared/document';
 import { createFamily, type NewInvite } from '../../tools/phone';
 import { startRelay } from '../../tools/relay/server';
 import { launch, spawnHost, type App } from './app';
+import { act } from './family';
 
 const children = [
   { id: 'k1', name: 'Ava', dob: '2019-03-02' },
@@ -74,6 +75,10 @@ test('a co-parent joins through the door of the welcome screen, after everything
     });
   await expect.poll(() => stored(app, 'listOps')).toMatchObject([{ kind: 'names-op', coparent: 'Sam' }]);
   expect(stored(app, 'family')).toEqual(children.map(({ id, name }) => ({ id, name })));
+  // The welcome screen had that button, too.
+  await act(page, 'switchView', { view: 'data' });
+  await page.locator('#view-data').getByText('Restore from a backup…').click();
+  await page.getByText('Click again to choose the backup folder.').waitFor();
 
   // The invite is spent, for every other computer too.
   const other = await launch({ relay, args: [`kinhaven://join?invite=${invite.inviteId}`] });

@@ -202,7 +202,7 @@ test('the computer stays who it is: with its own id and role, and its token only
   // What has come in the meantime is wanted with what he takes back, and with a backup in the place of damaged settings.
   const [aside] = setAsideOf(ben);
   (await prepareTakeBack(aside!.path, hostOf(ben))).swap!();
-  expect(read(ben, 'config.json')).toMatchObject({ _lostRecords: 'gone' });
+  expect(read(ben, 'config.json')).toMatchObject({ _lostRecords: 'gone', _toldPhonesAt: 1 });
   put(ben, 'config.json', '{"setupComp');
   await restore(older, ben);
   expect(read(ben, 'config.json')).toMatchObject({ setupComplete: true, _lostRecords: 'gone' });

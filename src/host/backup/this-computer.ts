@@ -83,6 +83,8 @@ export function settleIn(
     if (!isKept) return;
     if (settled.setupComplete) Object.assign(config, pick(settled, ROLE));
     config._putBackAfter = isAsItWas ? settled._toldPhonesAt : undefined;
+    // The phones have old words now, from the wrong backup. Where those say no time, whatever was changed here is later.
+    if (isTakenBack) config._toldPhonesAt = 1;
     const lost = settled._lostRecords ?? config._lostRecords;
     config._lostRecords = isAsItWas || config.archiveMachine ? lost : 'gone';
   });

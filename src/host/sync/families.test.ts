@@ -146,6 +146,18 @@ test('an account that was called somebody else’s may be her own after all, and
   expect(whose('coles')).toBe('other');
 });
 
+test('an archive computer may know its family by the names alone, when that was begun anew on another phone', () => {
+  const { families, put } = computer();
+  const kids = [{ id: 'k9', name: 'ava ' }];
+  const whose = () => families.whose({ account: 'new', kids, leaves: 'unless-archive', archiveOnly: true });
+  expect(whose()).toBe('other');
+  put('config.json', { setupComplete: true, accountId: 'millers', archiveMachine: true });
+  expect(whose()).toBe('unsure');
+  // Nobody takes along the family that she only visits.
+  put('sync-meta.json', { visiting: true });
+  expect(whose()).toBe('other');
+});
+
 test('while she is with somebody else’s family, hers is what was left of her own, in whichever account it is by now', () => {
   const { families, put } = computer();
   const kids = [{ id: 'h1' }];

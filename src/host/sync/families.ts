@@ -24,7 +24,7 @@ export interface Place {
 export interface Joining {
   account: string;
   /** The children that the invite or code names. */
-  kids: readonly { id?: unknown }[];
+  kids: readonly { id?: unknown; name?: unknown }[];
   archiveOnly?: boolean;
   /** Whether what is here makes way, as the parent said; undefined before they were asked. */
   leaves?: Leaves | undefined;
@@ -70,6 +70,15 @@ export function createFamilies(
     const known = childrenIn(folder);
     return kids.some(({ id }) => !!id && known.includes(id));
   };
+  /**
+   * Whoever has lost the phone that led the family types the children in again on the next one, where each gets another id. An
+   * archive computer can only follow; any other lets that phone in itself.
+   */
+  const mayBeAnew = (kids: Joining['kids']) => {
+    const family = config().archiveMachine ? familyIn(dataDir) : null;
+    const names = family?.own ? family.children.map(plain) : [];
+    return kids.some(({ name }) => names.includes(plain(name)));
+  };
 
   function left(): LeftFamily[] {
     const place = join(dataDir, FAMILIES);
@@ -114,7 +123,7 @@ export function createFamilies(
       // From a visit the way leads home. At home a parent may have called her own new account somebody else's by mistake.
       const mayBeMistaken = isVisit(there) && !isVisit(dataDir);
       if (existsSync(keyToFile(there, 'config')) && !mayBeMistaken) return 'other';
-      if (!hasOneOf(kids, dataDir) && !home(kids)) return 'other';
+      if (!hasOneOf(kids, dataDir) && !home(kids) && !mayBeAnew(kids)) return 'other';
       if (leaves === undefined || (leaves === 'unless-archive' && archiveOnly)) return 'unsure';
       return leaves ? 'other' : 'own';
     },
@@ -139,4 +148,8 @@ export function createFamilies(
       moveAtNextStart(dataDir, account);
     },
   };
+}
+
+function plain(value: unknown): string {
+  return asText(value).trim().toLowerCase();
 }

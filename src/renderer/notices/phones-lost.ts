@@ -20,8 +20,8 @@ export function tellOfLost(): void {
     banner,
     html`<span aria-hidden="true">💤</span>
       <p>
-        <b>For more than a month Kinhaven wasn’t open on any of your computers.</b> Some of what your phone
-        sent then may be missing here: it is kept for a month only. Open Kinhaven every few weeks.
+        <b>For more than a month your Kinhaven wasn’t open on any of your computers.</b> Some of what your
+        phone sent then may be missing here: it is kept for a month only. Open Kinhaven every few weeks.
       </p>
       <button class="sign" data-do="closeLost" aria-label="Close">×</button>`,
   );

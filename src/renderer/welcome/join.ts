@@ -19,7 +19,7 @@ import { startTour } from './tour';
 
 /** Said before anybody knows what kind of invite it is. */
 const SWITCH =
-  'Switch this computer to the invited family? It stops being the home of its OWN account — a device belongs to one family at a time. An invite from “Connect your computer” on your own phone, or one back into the account that you are in, leaves everything already here in place. Any other sets it aside in your files: while you are with that family it isn’t shown and nobody there gets any of it, and it comes back when you return. A phone paired to this computer would need re-pairing. Kinhaven may close for a moment and open again, so let a backup or an import finish first. Type SWITCH to confirm.';
+  'Switch this computer to the invited family? It stops being the home of its OWN account — a device belongs to one family at a time. An invite from “Connect your computer” on the phone that has your family, or one back into the account that you are in, leaves everything already here in place. Any other sets it aside in your files: while you are with that family it isn’t shown and nobody there gets any of it, and it comes back when you return. A phone paired to this computer would need re-pairing. Kinhaven may close for a moment and open again, so let a backup or an import finish first. Type SWITCH to confirm.';
 
 const RECONNECTED: { readonly [kind in Door]: string } = {
   archive: "Reconnected ✓ — this computer is your family's archive again.",

@@ -3,7 +3,7 @@
 
 import type { Settling } from '../../../shared/bridge/relay-account';
 import { startArchiver } from '../family/archive-line';
-import { attempt, showScreen } from '../basics';
+import { $, attempt, showScreen } from '../basics';
 import { foundAgain, unreadableRecords, tellCannotLoad, tellNotNew, tellUnreadable } from './boot-unreadable';
 import { settleAll } from '../records/carried';
 import { ensureRelayAccount } from '../family/family-account';
@@ -61,6 +61,8 @@ export function enterMain(): void {
 
 function openMain(): void {
   showScreen('s-main');
+  // It has a way back from a backup, too, which would answer in place of the one in the data hub, out of sight.
+  $('welcome')?.replaceChildren();
   // The first sync can't wait for it: a family may sync through a folder, and be offline.
   ensureRelayAccount().then(
     (isNew) => (isNew ? attempt('First sync', syncFirst) : undefined),

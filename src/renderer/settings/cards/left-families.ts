@@ -13,7 +13,7 @@ export const otherFamilies: Card = {
           'Also on this computer',
           html`<p>
               This computer was with another family before. All of it is kept here, nobody else gets any of
-              it, and backups hold it too.
+              it, and backups hold it too. What its phones send meanwhile is kept for a month only.
             </p>
             <div class="row">${leftFamilies.map(wayBack)}</div>`,
         )

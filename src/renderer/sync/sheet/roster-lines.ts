@@ -17,7 +17,7 @@ const RESYNC_AWAY_MS = 7 * DAY;
 const CATCHING_UP =
   '⏳ Catching up — a full family copy arrives automatically when the other computer is next open.';
 const LOST =
-  '💤 For more than a month Kinhaven wasn’t open on any of your computers, and what your phone sends is kept no longer than that.';
+  '💤 For more than a month your Kinhaven wasn’t open on any of your computers, and what your phone sends is kept no longer than that.';
 const PHONES_LOST = `${LOST} Photos of that time come into the folder “${FROM_PHONE}”. Captions, notes, dates and lists may be missing here, and what you have deleted may be back: your phone still shows the latest.`;
 const PRIVATE_LOST = `${LOST} What is private may be missing here: your phone still shows the latest.`;
 
