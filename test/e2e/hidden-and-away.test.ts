@@ -167,14 +167,14 @@ test(
     days = 45;
     await hers.restart();
     const line = () => hers.page.locator('#lostNotice');
-    await line().getByText('wasn’t open on any of your computers').waitFor();
+    await line().getByText('nothing from your phone arrived here').waitFor();
     await expect.poll(async () => (await stored(hers)).events).toMatchObject([{ id: 'beach', text: '' }]);
     await hers.restart();
     await line().getByLabel('Close').click();
     await expect.poll(async () => (await stored(hers)).config._lostSeen).toBeGreaterThan(0);
     await hers.restart();
     const sheet = hers.page.locator('#syncMachine');
-    await expect.poll(() => sheet.textContent()).toContain('wasn’t open on any of your computers');
+    await expect.poll(() => sheet.textContent()).toContain('nothing from your phone arrived here');
     expect(await line().isVisible()).toBe(false);
   },
 );

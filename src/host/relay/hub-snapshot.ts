@@ -12,9 +12,10 @@ export function hubChannels(
 ): Pick<Handlers<typeof relayMailbox>, 'relay:hub-snapshot' | 'relay:hub-snapshot-seen'> {
   async function read(link: Link, force: boolean): Promise<HubAnswer> {
     const key = familyKey(link);
-    const { joinedViaInvite, hubSnapTag } = binding._syncMeta();
-    // Nobody else tells one that has handed the family over what it lacks once a backup was put back on it.
-    if (!joinedViaInvite && !binding._isArchiveOnly()) throw new Error('not an invite-joined machine');
+    const { joinedViaInvite, hubSnapTag, replaces } = binding._syncMeta();
+    // Nobody else tells one what it lacks that came out of a backup, or has handed the family over and had one put back on it.
+    if (!joinedViaInvite && !binding._isArchiveOnly() && !replaces)
+      throw new Error('not an invite-joined machine');
     const known = force || !hubSnapTag ? undefined : { 'if-none-match': hubSnapTag };
     const answer = await readSnapshot(binding, link, known);
     if (answer.status === 304) return { ok: true, changed: false };

@@ -32,7 +32,10 @@ export function createInherited(binding: Binding): Inherited {
     const since = seat ? asTime(seat.joinedAt) || Infinity : 0;
     const found: Listed[] = [];
     for (const [id, { stale }] of Object.entries(roster)) {
-      const isOwn = role && devices[id]?.role === role && asTime(devices[id].at) > since;
+      const its = devices[id]?.role;
+      // The archive that broke may come back by a phone's code, as a computer that may do more.
+      const isHers = its === role || (role === 'admin' && its === 'archive');
+      const isOwn = role && isHers && asTime(devices[id]?.at) > since;
       if (!isOwn || stale || id === self || id.startsWith('phone-')) continue;
       const { items } = await ask<{ items: Listed[] }>(`pull?device=${encodeURIComponent(id)}`);
       if (Array.isArray(items)) found.push(...items);

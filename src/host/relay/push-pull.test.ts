@@ -345,6 +345,13 @@ test('a new computer reads once what waits for the parent’s others, which stil
   expect(await restarted.taken()).toEqual([]);
   expect(statuses('')).toEqual([200]);
 
+  // The family's archive broke, and comes back by a phone's code.
+  const archive = await computer('archive');
+  await archive.taken();
+  await phone.push([{ id: 'd' }]);
+  for (const each of [old, restarted]) await each.taken();
+  expect(await (await computer()).taken()).toMatchObject([{ id: 'd' }]);
+
   // Nobody asks for what waits for a former co-parent.
   const former = await computer('coparent');
   await former.taken();

@@ -192,6 +192,9 @@ test('a computer that joined reads what the hub publishes, until it has saved it
     ok: false,
     error: 'not an invite-joined machine',
   });
+  // Out of the backup of a computer that broke.
+  admin.binding.updateSyncMeta((meta) => void (meta.replaces = 'broken'));
+  expect(await admin.ask['relay:hub-snapshot']({})).toEqual({ ok: true, changed: false, none: true });
   const client = testClient(relay);
   const { inviteId, accessCode } = await phone.invite('coparent');
   await client.ask['relay:invite-accept']({ inviteId, code: accessCode });

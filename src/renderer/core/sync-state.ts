@@ -19,7 +19,7 @@ export interface SyncState {
   unsent?: string;
   /** Nothing of another computer that this one can read lies in the shared folder. */
   isAlone?: boolean;
-  /** Until when none of hers was on for over a month: some of what her phones sent then never comes. 0 for none. */
+  /** Until when nothing was fetched for over a month: some of what phones sent then never comes here. 0 for none. */
   lostUntil?: Milliseconds;
   /** The same where the other parent's weren't on either, which tell what is shared. */
   sharedLostUntil?: Milliseconds;
@@ -28,6 +28,8 @@ export interface SyncState {
    * this archive, and no other computer tells it again.
    */
   mayLack?: boolean;
+  /** Whether one leads the family, as the phones' copy said last. Only a computer that reads it to catch up knows. */
+  phoneLeads?: boolean;
 }
 
 export interface RelayState {

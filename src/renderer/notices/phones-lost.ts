@@ -1,4 +1,4 @@
-// After more than a month without any computer some of what the phones sent may be missing. The sync sheet says so too, but
+// After more than a month away a computer may lack some of what the phones sent. The sync sheet says so too, but
 // nobody opens that to find out.
 
 import { $ } from '../core/basics';
@@ -20,8 +20,8 @@ export function tellOfLost(): void {
     banner,
     html`<span aria-hidden="true">💤</span>
       <p>
-        <b>For more than a month your Kinhaven wasn’t open on any of your computers.</b> Some of what your
-        phone sent then may be missing here: it is kept for a month only. Open Kinhaven every few weeks.
+        <b>For a while nothing from your phone arrived here.</b> Some of what it sent then may be missing: it
+        is kept for a month only. Open Kinhaven every few weeks.
       </p>
       <button class="sign" data-do="closeLost" aria-label="Close">×</button>`,
   );

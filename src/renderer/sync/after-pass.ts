@@ -9,7 +9,7 @@ import { call } from '../core/hooks';
 import { _sync } from '../core/sync-state';
 import { _archiveFlushSoon } from '../moments/archive-offer';
 import { syncPushSoon } from '../sharing/ask-for-pass';
-import { becomesAuthor, isAdmins } from '../sharing/author';
+import { becomesAuthor, isAdmins, isAuthor } from '../sharing/author';
 import { hasPhonesNews } from '../sharing/lacking';
 import { keepsArchive } from '../sharing/stays-here';
 import type { Arrivals } from './arrivals';
@@ -17,7 +17,7 @@ import { askForCopy, isNewsUnsaved } from './returned/phones-news';
 import { updatePhoneSeen } from './sheet/roster-lines';
 import { seedSometimes } from './returned/seeding';
 import { _snapPushFailed, leaveToOthers } from './snapshot/push';
-import { isHelped, phonesLostUntil, privateLostUntil } from './returned/tell-returned';
+import { isHelped, phonesLostUntil, privateLostUntil, unsentLostUntil } from './returned/tell-returned';
 
 export async function publish({ edited }: Arrivals): Promise<void> {
   const { coParent } = _sync.relay;
@@ -68,9 +68,9 @@ async function lookAround(): Promise<void> {
 async function tellOfDevices(roster: Result<Roster>): Promise<void> {
   if (!roster.ok) return;
   _sync.sharedLostUntil = phonesLostUntil(roster);
-  _sync.lostUntil = _sync.sharedLostUntil || privateLostUntil(roster);
+  _sync.lostUntil = _sync.sharedLostUntil || privateLostUntil(roster) || unsentLostUntil(roster);
   const isOwed = !!roster.roster[roster.self]?.seedDue || _sync.lostUntil > 0;
-  _sync.mayLack = isOwed || (keepsArchive() && !isHelped(roster));
+  _sync.mayLack = isOwed || (!isAuthor() && !isHelped(roster));
   call('tellOfLost');
   await updatePhoneSeen(roster);
 }

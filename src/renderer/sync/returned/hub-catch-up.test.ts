@@ -3,6 +3,8 @@ import { expect, test, vi } from 'vitest';
 import { fakeBridge } from '../../core/fake-bridge';
 import { provide } from '../../core/hooks';
 import { state } from '../../core/state';
+import { _sync } from '../../core/sync-state';
+import { becomesAuthor } from '../../sharing/author';
 import { noArrivals } from '../arrivals';
 import { _hubCatchUp, _hubCatchUpPlan, hubCatchUpSaved } from './hub-catch-up';
 
@@ -132,6 +134,23 @@ test('what was taken back goes without a trace, and the relay hears of it once t
   expect(seen).toEqual(['t1']);
 });
 
+test('a computer out of a backup takes in what came since the phones lead the family, and tells them nothing of it', async () => {
+  fakeBridge({
+    'relay:snapshot-read': () => ({ ok: true, snapshot: { cp: 1 } }),
+    'relay:hub-snapshot': () => ({ ok: true, changed: true, snap: projection, tag: 't2' }),
+  });
+  Object.assign(state, structuredClone(document));
+  state.config = {};
+  _sync.relay.replaces = 'broken';
+  const devices = { me: { role: 'admin', at: 2 } };
+  await becomesAuthor({ ok: true, self: 'me', roster: { me: { joinedAt: 1 } }, devices });
+  const moments = (await _hubCatchUp(noArrivals('admin'))).flatMap(({ kind, id }) => (kind ? [] : [id]));
+  delete _sync.relay.replaces;
+  expect(_sync.phoneLeads).toBe(true);
+  expect(moments.length).toBeGreaterThan(0);
+  expect(Object.keys(state.config._fromPhones ?? {})).toEqual(moments);
+});
+
 test('a snapshot that a computer writes isn’t read again after every change', async () => {
   let read = 0;
   fakeBridge({ 'relay:hub-snapshot': () => (read++, { ok: true, changed: false, notHub: true }) });
@@ -142,5 +161,5 @@ test('a snapshot that a computer writes isn’t read again after every change', 
     await _hubCatchUp(noArrivals('coparent'));
   }
   vi.useRealTimers();
-  expect(read).toBe(2);
+  expect([read, _sync.phoneLeads]).toEqual([2, false]);
 });

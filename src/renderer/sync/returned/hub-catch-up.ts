@@ -4,11 +4,21 @@
 
 import type { FamilyDocument } from '../../../shared/document';
 import { BUILT_IN_PLACES } from '../../../shared/leaving';
-import { asId, asText, asTime, isRecord, listIn, type Fields } from '../../../shared/ops-reducer/foreign';
+import {
+  asId,
+  asText,
+  asTime,
+  isRecord,
+  listIn,
+  put,
+  type Fields,
+} from '../../../shared/ops-reducer/foreign';
 import { wellFormed } from '../../../shared/well-formed';
 import { call } from '../../core/hooks';
 import { state } from '../../core/state';
+import { _sync } from '../../core/sync-state';
 import { toSave } from '../../core/records/to-save';
+import { isAdmins, isUnheardByPhones } from '../../sharing/author';
 import { keepsArchive } from '../../sharing/stays-here';
 import type { Arrivals } from '../arrivals';
 import { accountsSeen } from '../status';
@@ -33,19 +43,34 @@ let hasForced = false;
 let _hubCatchUpTag = '';
 
 export async function _hubCatchUp(arrivals: Arrivals): Promise<Fields[]> {
-  if (!state.config.isCoParent && !keepsArchive()) return [];
+  if (!state.config.isCoParent && !keepsArchive() && !(isOfBackup() && isUnheardByPhones())) {
+    _sync.phoneLeads = false;
+    return [];
+  }
   const isKnown = Math.abs(Date.now() - looked.at) < LOOK_AGAIN && looked.accountsSeen === accountsSeen;
   if (isKnown) return [];
   // What was lost here is in one that was seen already.
   const force = state.config._lostRecords === 'gone' && !hasForced;
   const answer = await kinhaven.relay.hubSnapshot(force ? { force } : {}).catch(() => null);
-  if (answer?.ok) hasForced ||= force;
-  if (answer?.ok && !answer.changed && answer.notHub) looked = { at: Date.now(), accountsSeen };
-  if (!answer?.ok || !answer.changed || !answer.snap) return [];
+  if (!answer?.ok) return [];
+  hasForced ||= force;
+  _sync.phoneLeads = answer.changed || !(answer.none || answer.notHub);
+  if (!answer.changed && answer.notHub) looked = { at: Date.now(), accountsSeen };
+  if (!answer.changed || !answer.snap) return [];
   const plan = _hubCatchUpPlan(answer.snap, state);
   drop(plan, arrivals);
+  if (isOfBackup()) {
+    // The phones have them, and needn't hear of them from here.
+    for (const { kind, id } of plan.ops) if (!kind) put((state.config._fromPhones ??= {}), asId(id), true);
+    toSave('config');
+  }
   _hubCatchUpTag = answer.tag;
   return plan.ops.map(wellFormed);
+}
+
+/** Whether this computer of hers came out of a backup: a phone may lead since that was made. */
+function isOfBackup(): boolean {
+  return !!_sync.relay.replaces && isAdmins();
 }
 
 /** To call once everything is saved. */
@@ -66,10 +91,11 @@ export function _hubCatchUpPlan(
   const known = new Set(config.folders?.map(({ id }) => id));
   const held = new Set(events.map(({ id }) => id));
   const [deadFolders, deadMoments] = [config.deletedFolders ?? {}, config.deletedMoments ?? {}];
-  // They are about the co-parent. The family's own archive keeps what it has.
-  const [withdrawnFolders, withdrawn] = keepsArchive()
-    ? [new Set<string>(), new Set<string>()]
-    : [idsIn(projection, 'withdrawnFolders'), idsIn(projection, 'withdrawn')];
+  // They are about the co-parent. The family's own computers keep what they have.
+  const [withdrawnFolders, withdrawn] =
+    keepsArchive() || isOfBackup()
+      ? [new Set<string>(), new Set<string>()]
+      : [idsIn(projection, 'withdrawnFolders'), idsIn(projection, 'withdrawn')];
   plan.dropFolders = [...withdrawnFolders].filter((id) => known.has(id) && !BUILT_IN_PLACES.has(id));
   plan.dropMoments = [...withdrawn].filter((id) => held.has(id));
 

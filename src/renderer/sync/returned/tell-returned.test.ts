@@ -3,7 +3,7 @@ import type { Roster } from '../../../shared/bridge/relay-mailbox';
 import { fakeBridge } from '../../core/fake-bridge';
 import { ensureLettersCards, ensureLists, ensureMemory, state } from '../../core/state';
 import { _sync } from '../../core/sync-state';
-import { endOwnWait, tellReturned } from './tell-returned';
+import { endOwnWait, tellReturned, unsentLostUntil } from './tell-returned';
 
 const DAY = 86_400_000;
 const now = Date.UTC(2026, 4, 20);
@@ -113,4 +113,21 @@ test('one that takes the place of another gets all that was made here, and one t
   state.config._heardUntil = {};
   await tellReturned(rosterOf({ joinedAt: ago(1) }));
   expect(sent?.map(({ id }) => id)).toEqual(expect.arrayContaining(['before', 'made here', 'old']));
+});
+
+test('where the phones lead, a computer that was off for over a month lacks some of what they sent, until it is sent again', () => {
+  const back = { joinedAt: ago(300), rejoinedAt: ago(2), seedDue: { at: ago(2) } };
+  const lost = (me: object, others = {}) =>
+    unsentLostUntil({ self: 'me', roster: { me, ...others }, devices: { me: { at: now } } });
+  const hers = { hers: { joinedAt: ago(400) } };
+  expect([lost(back), lost({ ...back, seedDue: null }), lost({ ...back, rejoinedAt: ago(40) })]).toEqual([
+    ago(2),
+    0,
+    0,
+  ]);
+  // Another computer fills it, until a phone leads.
+  expect(lost(back, hers)).toBe(0);
+  _sync.phoneLeads = true;
+  expect(lost(back, hers)).toBe(ago(2));
+  delete _sync.phoneLeads;
 });

@@ -7,6 +7,7 @@ import type { Milliseconds } from '../../../shared/document';
 import { asTime, mapIn, type Fields } from '../../../shared/ops-reducer/foreign';
 import { myRole } from '../../core/basics';
 import { saveConfig, state } from '../../core/state';
+import { _sync } from '../../core/sync-state';
 import { isAuthor, speaks } from '../../sharing/author';
 import { forBothParents } from '../../sharing/door';
 import { kindOf } from '../../sharing/kinds';
@@ -85,9 +86,9 @@ export async function endOwnWait(answer: Roster): Promise<void> {
   if (roster[self]?.seedDue && !isHelped(answer)) await supplied(self);
 }
 
-/** Whether another computer adds to the family, and can tell this one what it lacks. */
+/** Whether another computer adds to the family, and sends this one all that it lacks. Once a phone leads, none is sure to. */
 export function isHelped(answer: Roster): boolean {
-  return helpers(answer).some(([id]) => !isReplaced(id, answer));
+  return !_sync.phoneLeads && helpers(answer).some(([id]) => !isReplaced(id, answer));
 }
 
 function helpers(answer: Roster): [id: string, device: Device][] {
@@ -122,6 +123,16 @@ export function privateLostUntil(answer: Roster): Milliseconds {
   const hers = Object.fromEntries(Object.entries(roster).filter(([id]) => isHers(id)));
   const hasPhone = Object.keys(devices).some((id) => isPhone(id) && isHers(id));
   return hasPhone ? phonesLostUntil({ ...answer, roster: hers }) : 0;
+}
+
+/**
+ * The same of a computer that is owed a full copy which no other one sends. Where a phone leads, moments and photos come from the
+ * phones' copy, and the rest only if a phone tells it once more.
+ */
+export function unsentLostUntil(answer: Roster): Milliseconds {
+  const { rejoinedAt, seedDue } = answer.roster[answer.self] ?? {};
+  const isUnsent = !!seedDue && !isAuthor() && !isHelped(answer);
+  return isUnsent && relayTime(answer) - asTime(rejoinedAt) < MONTH ? asTime(rejoinedAt) : 0;
 }
 
 /** Tells the relay that a device has its copy: until then both sides promise one. */

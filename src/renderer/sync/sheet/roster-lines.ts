@@ -9,7 +9,7 @@ import { _sync } from '../../core/sync-state';
 import { isAuthor } from '../../sharing/author';
 import { isPhone, isReplaced, otherComputers } from '../../sharing/other-computers';
 import { FROM_PHONE } from '../media/unnamed';
-import { isHelped, phonesLostUntil, privateLostUntil } from '../returned/tell-returned';
+import { isHelped, phonesLostUntil, privateLostUntil, unsentLostUntil } from '../returned/tell-returned';
 import { notInStep } from '../status';
 
 const DAY = 86_400_000;
@@ -17,9 +17,10 @@ const RESYNC_AWAY_MS = 7 * DAY;
 const CATCHING_UP =
   '⏳ Catching up — a full family copy arrives automatically when the other computer is next open.';
 const LOST =
-  '💤 For more than a month your Kinhaven wasn’t open on any of your computers, and what your phone sends is kept no longer than that.';
+  '💤 For a while nothing from your phone arrived here, and what it sends is kept for a month only.';
 const PHONES_LOST = `${LOST} Photos of that time come into the folder “${FROM_PHONE}”. Captions, notes, dates and lists may be missing here, and what you have deleted may be back: your phone still shows the latest.`;
 const PRIVATE_LOST = `${LOST} What is private may be missing here: your phone still shows the latest.`;
+const UNSENT = `${LOST} Dates, lists, notes, letters, contacts and health records of that time may be missing here: your phone still shows them.`;
 
 /** What the relay saw of a device, in milliseconds. */
 interface Seen {
@@ -72,7 +73,7 @@ export function updateMachineSeen(roster: Roster): void {
     .filter(([id]) => !isReplaced(id, roster))
     .flatMap(([id, member]) => worryAbout(roster.devices[id] ?? {}, member) || []);
   const lost = phonesLostUntil(roster) ? PHONES_LOST : privateLostUntil(roster) ? PRIVATE_LOST : [];
-  const worries = [lost, others].flat();
+  const worries = [lost, unsentLostUntil(roster) ? UNSENT : [], others].flat();
   const { lastPull } = _sync.relay;
   const healthy = lastPull && !notInStep('relay') ? `🟢 Healthy — last synced ${fmtWhen(lastPull)}` : '';
   say('syncMachine', worries.join('  ·  ') || healthy, worries.length > 0);
