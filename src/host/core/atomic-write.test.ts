@@ -1,4 +1,13 @@
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
@@ -29,6 +38,14 @@ test('replaces a file whole and gives a secret its own permission bits', () => {
   _atomicWriteSync(file, new Uint8Array([0, 255]));
   expect([...readFileSync(file)]).toEqual([0, 255]);
   expect(readdirSync(dir)).toEqual(['vault']);
+});
+
+test('a link that somebody has laid where the new content is written leads to no other file', () => {
+  const [file, other] = [join(dir, 'outbox'), join(dir, 'other')];
+  writeFileSync(other, 'hers');
+  symlinkSync(other, `${file}.tmp-${process.pid}`);
+  _atomicWriteSync(file, 'sealed');
+  expect([file, other].map((path) => readFileSync(path, 'utf8'))).toEqual(['sealed', 'hers']);
 });
 
 test('a write that fails throws, keeps what was there and leaves no twin', () => {

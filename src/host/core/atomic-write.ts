@@ -35,7 +35,9 @@ export function _atomicWriteSync(
 /** The same for what comes piece by piece over some time. Only one write of a file may be under way. */
 export function beginWrite(file: string, mode?: number): WholeWrite {
   const twin = `${file}.tmp-${process.pid}`;
-  let open: number | null = openSync(twin, 'w', mode);
+  // In a folder that others write into, somebody may have laid a link there to any file of this user's.
+  quietly(() => rmSync(twin, { force: true }));
+  let open: number | null = openSync(twin, 'wx', mode);
 
   function drop(): void {
     if (open !== null) quietly(() => closeSync(open!));

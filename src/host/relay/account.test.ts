@@ -1,7 +1,7 @@
 import { mkdirSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
-import { createFamily } from '../../../tools/phone';
+import { createFamily, type Phone } from '../../../tools/phone';
 import { _cmp3, _semver3 } from './account-info';
 import { testClient, writeRecord } from './test-computer';
 import { phone, relay } from './test-relay';
@@ -94,6 +94,23 @@ test('keeps its role when it comes back by a code, and has none in a new account
   expect(await ask['relay:pair-accept']({ code })).toEqual({ ok: false, needsConfirm: 'same-children' });
   expect(await ask['relay:pair-accept']({ code, leaves: false })).toEqual({ ok: true });
   expect(await status()).toMatchObject({ account: newest.account, archiveOnly: false, coParent: false });
+});
+
+test('a code that only names the account of this family opens no other in its place', async () => {
+  const { ask, binding } = testClient(relay);
+  expect(await ask['relay:pair-accept']({ code: phone.pairingCode() })).toEqual({ ok: true });
+  await vi.waitFor(() => expect(binding._syncMeta().unannounced).toBeUndefined());
+  const { account, key } = phone;
+  const refused = { error: expect.stringMatching(/^That code no longer opens/) as string };
+  const accept = (of: Phone) => ask['relay:pair-accept']({ code: of.pairingCode() });
+  // A former co-parent has the key, too.
+  expect(await accept(Object.assign(await createFamily(relay), { account, key }))).toMatchObject(refused);
+
+  const answer = await phone.call('POST', '/v1/account/rotate');
+  const { token } = (await answer.json()) as { token: string };
+  expect(await accept(Object.assign(await createFamily(relay), { account }))).toMatchObject(refused);
+  expect(await accept(Object.assign(phone, { token }))).toEqual({ ok: true });
+  expect(binding.link()).toMatchObject({ account, key, token });
 });
 
 test('an account that was left here is asked about again, also once the old access is lost, and delivers all anew', async () => {

@@ -2,12 +2,13 @@
 
 import { randomBytes } from 'node:crypto';
 import type { Leaves, OtherFamily, relayAccount, SharedChild } from '../../shared/bridge/relay-account';
+import type { Roster } from '../../shared/bridge/relay-mailbox';
 import type { Handlers } from '../../shared/bridge/table';
 import type { Failure, Result } from '../../shared/result';
 import type { Host } from '../core/host';
 import type { Vault } from '../core/vault';
 import { changeSides } from '../sync/change-sides';
-import type { Families } from '../sync/families';
+import type { Families, Place } from '../sync/families';
 import { _unb64url } from '../sync/pairing';
 import { newDeviceId, type Arrival, type SyncMeta } from '../sync/sync-meta';
 import { createAdoption, readGrant, RELAY_TOKEN, type Grant } from './adoption';
@@ -65,10 +66,11 @@ const CO_PARENTS =
   'That is your co-parent’s code: it would make this computer theirs. Use one from a phone or computer of your own.';
 
 export function createAccount({
+  vault,
   binding,
   access,
   families,
-}: Pick<AccountOptions, 'binding' | 'access' | 'families'>): Account {
+}: Pick<AccountOptions, 'vault' | 'binding' | 'access' | 'families'>): Account {
   let last: Promise<unknown> = Promise.resolve();
 
   async function _relayRegisterDevice(): Promise<void> {
@@ -98,6 +100,30 @@ export function createAccount({
   async function isLetIn(): Promise<boolean> {
     await binding.ready();
     return !!binding.link() && !binding.isDeleted() && !access._authLost();
+  }
+
+  /**
+   * A code says by itself which account it opens, and somebody who only knows the name of this one may have made it. An account
+   * keeps its key. A former co-parent has that, too, so the relay is asked with both tokens since when this computer is there.
+   */
+  async function isForged(
+    url: string,
+    { account, token, key }: Grant,
+    { vault, meta }: Place,
+  ): Promise<boolean> {
+    const { relayAccount, relayUrl = '', deviceId = '' } = meta._syncMeta();
+    const own = vault.readSecret(RELAY_TOKEN);
+    if (relayAccount !== account || own?.username !== account) return false;
+    const ownKey = vault._syncKey();
+    if (ownKey && key && !ownKey.equals(key)) return true;
+    const since = async (at: { url: string; token: string }): Promise<unknown> => {
+      const answer = await binding.ask('GET /v1/devices', { at, limit: 15_000 });
+      if (!answer.ok) throw new Error(`Relay error (${answer.status})`);
+      return answer.json<Roster>().roster?.[deviceId]?.joinedAt;
+    };
+    // Where the own token opens nothing any more, there is nothing to compare.
+    const known = await since({ url: relayUrl, token: own.password }).catch(() => undefined);
+    return known !== undefined && known !== (await since({ url, token }));
   }
 
   /** What an account's record says of it, and nothing of the account before. */
@@ -145,6 +171,11 @@ export function createAccount({
       // An older invite, or a code from before the last change of it, would end an access that works.
       const answer = await binding.ask('GET /v1/coparent/status', { at: { url, token }, limit: 15_000 });
       if (answer.status === 401) return { ok: false, error: REFUSED };
+      const place = home ?? leftAt;
+      const isHere = !isOther && !home;
+      if (isHere) await binding.unlock(true);
+      const there = isHere ? { vault, meta: binding } : await families.placeOf(place);
+      if (await isForged(url, grant, there)) return { ok: false, error: REFUSED };
 
       const isNew = !isOther && account !== families.ownAccount();
       const settle = (meta: SyncMeta): void => {
@@ -161,13 +192,10 @@ export function createAccount({
         meta.inherits = true;
         meta.arrival = { account, kids, ...how };
       };
-      if (!isOther && !home) {
-        await binding.unlock(true);
+      if (isHere) {
         enter(url, grant, settle);
         return { ok: true };
       }
-      const place = home ?? leftAt;
-      const there = await families.placeOf(place);
       createAdoption(there).adopt(
         grant,
         settled(url, grant, (meta) => {

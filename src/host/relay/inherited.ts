@@ -3,7 +3,7 @@
 // still be in use.
 
 import type { Roster } from '../../shared/bridge/relay-mailbox';
-import { asTime } from '../../shared/ops-reducer/foreign';
+import { asTime, isRecord } from '../../shared/ops-reducer/foreign';
 import type { Listed } from '../sync/sync-meta';
 import type { Binding, Link } from './binding';
 
@@ -38,7 +38,7 @@ export function createInherited(binding: Binding): Inherited {
       const isOwn = role && isHers && asTime(devices[id]?.at) > since;
       if (!isOwn || stale || id === self || id.startsWith('phone-')) continue;
       const { items } = await ask<{ items: Listed[] }>(`pull?device=${encodeURIComponent(id)}`);
-      if (Array.isArray(items)) found.push(...items);
+      if (Array.isArray(items)) found.push(...items.filter(isRecord));
     }
     return found;
   }

@@ -51,7 +51,7 @@ export function createRelay(options: RelayOptions): Relay {
   const socket = createWakeSocket({ ...options, binding, access, print });
   const format = createMediaFormat();
   const families = createFamilies(options, options.meta);
-  const account = createAccount({ binding, access, families });
+  const account = createAccount({ ...options, binding, access, families });
   const _relayFetch = createRelayFetch(binding, access);
   const parts = { ...options, binding, access, socket, format, account, families, print, restart };
   const control = createAccountControl(parts);

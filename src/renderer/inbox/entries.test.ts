@@ -77,7 +77,8 @@ test('the days of a term that an earlier version put onto the calendar as a seri
   };
   const event: CalendarEvent = { ...series, id: 'cal-fe-r-1', title: 'First lesson' };
   const held = (item: InboxItem, events: CalendarEvent[]) => {
-    Object.assign(state, { calendar: { events, deleted: [] }, family: [] });
+    const damaged = { date: '2027-01-11' };
+    Object.assign(state, { calendar: { events: [damaged, ...events], deleted: [] }, family: [] });
     return item.proposals!.map((date) => `${date.date} ${onCalendar(item, date)?.confidence}`);
   };
   expect(held(read(false), [event])).toEqual(['2027-01-11 same', '2027-01-18 same', '2027-02-01 same']);

@@ -3,6 +3,7 @@
 
 import type { CalendarEvent, InboxItem, Proposal } from '../../shared/document';
 import type { CalendarMatch } from '../../shared/mail-text';
+import { asId } from '../../shared/ops-reducer/foreign';
 import { occurrencesInRange } from '../../shared/recur';
 import { _calMatchDesk } from '../calendar/match';
 import { addCalendarEvent } from '../calendar/store';
@@ -36,7 +37,10 @@ function formerSeries(item: InboxItem, found: Proposal): CalendarEvent | undefin
   const { relayId, proposals = [] } = item;
   if (!relayId) return undefined;
   const mark = `cal-${emailEventId(relayId, '')}`;
-  const series = state.calendar.events.filter((event) => event.id.startsWith(mark) && isDayOf(event, found));
+  // An entry of a damaged calendar may have lost its id.
+  const series = state.calendar.events.filter(
+    (event) => asId(event.id).startsWith(mark) && isDayOf(event, found),
+  );
   const known = series.length ? proposals.filter(({ recurring }) => recurring) : [];
   const ids = known.flatMap((date) => idsOf(item, date));
   return series.find(({ id }) => !ids.includes(id));

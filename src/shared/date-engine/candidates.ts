@@ -75,7 +75,7 @@ const LEAD = `(?:${WEEKDAY}(?:\\s*,)?\\s+)?`;
 const NAMED_LEAD = `(?:(${WEEKDAY})(?:\\s*,)?\\s+)?`;
 const DAY = '(\\d{1,2})(?:st|nd|rd|th)?';
 const TO = '\\s*(?:-|–|—|to|until|till|through|thru)\\s*';
-const HOURS = "\\s*(?:[ap]m\\b|[ap]\\.m\\b|o\\s*['’]?\\s*clock\\b)";
+const HOURS = "\\s*(?:[ap]m\\b|[ap]\\.m\\b|o\\s*(?:['’]\\s*)?clock\\b)";
 /**
  * What makes a clock time of the number before it: there is no fourteenth in `5 March 14:30`, and no tenth in
  * `7 March 10-11 am`, nor a twelfth in `7 March 12 noon`. But `March 10 - 11 am` and `March 12 noon` begin with a day.
@@ -85,17 +85,17 @@ const DAY_MONTH = `(?<!\\d:)${DAY}\\s+(?:of\\s+)?(${MONTH})`;
 const MONTH_DAY = `(${MONTH})\\s+${DAY}\\b(?!${CLOCK})`;
 const YEAR = '(?:,?\\s+(\\d{4}))?';
 /** Behind a weekday: `16th`, and the 16 of `Sat 16, 2pm`, which is no hour. */
-const NTH = `\\s*,?\\s*\\(?(?:the\\s+)?(\\d{1,2})(?:(?:st|nd|rd|th)\\b|(?<=\\D(?:1[3-9]|2\\d|3[01]))\\b(?![:./]\\d|${TO}\\d|${HOURS})|(?=(?:\\s*,|\\s+at|\\s+from)?\\s+\\d{1,2}(?:[:.]\\d\\d)?(?:${TO}\\d{1,2}(?:[:.]\\d\\d)?)?${HOURS}))`;
+const NTH = `(?:\\s*,)?\\s*\\(?(?:the\\s+)?(\\d{1,2})(?:(?:st|nd|rd|th)\\b|(?<=\\D(?:1[3-9]|2\\d|3[01]))\\b(?![:./]\\d|${TO}\\d|${HOURS})|(?=(?:\\s*,|\\s+at|\\s+from)?\\s+\\d{1,2}(?:[:.]\\d\\d)?(?:${TO}\\d{1,2}(?:[:.]\\d\\d)?)?${HOURS}))`;
 const NTH_DAY = `(?:this\\s+)?(${WEEKDAY})${NTH}`;
 /** `On the 29th after school`, but not `on the 4th floor`. */
 const THE_NTH =
   '(?<=\\b(?:on|by|from|until|before|be|is|of)\\s+)the\\s+(\\d{1,2})(?:st|nd|rd|th)(?=\\W*(?:$|\\n)|[.,;:!?)]|\\s+(?:\\W|\\d|at|from|to|until|after|before|and|or|for|if|so|because|when|the|we|I)\\b)';
 /** `Sunday week` is another Sunday, and `Sat 1/23` and `Wed 11.11.` are no weekdays that the rules know. */
-const WEEKDAY_ALONE = `(${WEEKDAY})(?!${NTH}|\\s+(?:week\\b(?!\\s+\\d)|fortnight\\b|after\\s+next\\b)|\\s*,?\\s*\\d{1,2}(?:/\\d|\\.(?:0?[1-9]|1[0-2])\\.))`;
+const WEEKDAY_ALONE = `(${WEEKDAY})(?!${NTH}|\\s+(?:week\\b(?!\\s+\\d)|fortnight\\b|after\\s+next\\b)|(?:\\s*,)?\\s*\\d{1,2}(?:/\\d|\\.(?:0?[1-9]|1[0-2])\\.))`;
 const HALF = `${LEAD}(?:${DAY_MONTH}|${MONTH_DAY})${YEAR}`;
 
 /** `Monday 8 and Tuesday 9 February`, `9, 10 and 11 March`: a day whose month stands behind the last one. */
-const LISTED = `${NAMED_LEAD}${DAY}(?=(?:\\s*,\\s*${LEAD}\\d{1,2}(?:st|nd|rd|th)?){0,3}\\s*,?\\s*(?:and|&)\\s*(?:the\\s+)?${LEAD}${DAY_MONTH}${YEAR})`;
+const LISTED = `${NAMED_LEAD}${DAY}(?=(?:\\s*,\\s*${LEAD}\\d{1,2}(?:st|nd|rd|th)?){0,3}(?:\\s*,)?\\s*(?:and|&)\\s*(?:the\\s+)?${LEAD}${DAY_MONTH}${YEAR})`;
 
 /** `Sunday school`, `Sun hats`, `we sat there`. But `on sat we go`. */
 const NO_WEEKDAY =

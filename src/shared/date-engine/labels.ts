@@ -17,7 +17,7 @@ const ORDINALS = [
   'first', 'second', 'third', 'fourth', 'fifth', 'sixth', 'seventh', 'eighth', 'ninth', 'tenth', 'eleventh', 'twelfth',
   'thirteenth', 'fourteenth', 'fifteenth', 'sixteenth', 'seventeenth', 'eighteenth', 'nineteenth', 'twentieth',
 ];
-const HOUR_IN_WORDS = new RegExp(`\\b(?:${NUMBERS.join('|')})(?=\\s+o\\s*['’]?\\s*clock\\b)`, 'gi');
+const HOUR_IN_WORDS = new RegExp(`\\b(?:${NUMBERS.join('|')})(?=\\s+o\\s*(?:['’]\\s*)?clock\\b)`, 'gi');
 const IN_WORDS = new RegExp(
   `\\b(?:(twenty|thirty)[-\\s])?(${ORDINALS.join('|')}|thirtieth)(?=\\s+(?:day\\s+)?of\\s+${MONTH})`,
   'gi',
@@ -83,7 +83,7 @@ const NO_NAME = [
     `(?<=(?<!\\d(?:st|nd|rd|th)?\\s)${MONTH}\\s{1,2}\\d{1,2})\\s?[-–]\\s?\\d{1,2}\\b(?![:.]\\d|\\s?[ap]m)`,
     'gi',
   ),
-  new RegExp(`\\b(?:this|next|coming|(?:today|tomorrow)\\s*,?)\\s+(?=${WEEKDAY})`, 'gi'),
+  new RegExp(`\\b(?:this|next|coming|(?:today|tomorrow)(?:\\s*,)?)\\s+(?=${WEEKDAY})`, 'gi'),
   /(?<=day|tomorrow|tonight)['’]s\b/gi,
   // `10am – 12pm Eastern Standard Time`
   /\b(?:[A-Z][a-z]+\s){0,3}(?:Standard|Daylight|Summer|Kingdom|European|Eastern|Central|Mountain|Pacific)\sTime\b.*/g,

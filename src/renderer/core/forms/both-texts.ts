@@ -17,7 +17,7 @@ type Text = string | null | undefined;
 
 /** A sentence ends here, and no number of a list: "1. Mix". */
 const ENDED = /[^\d\s][.!?…]$/;
-const GAPS = /(\s*\n\s*|(?<=[^\d\s][.!?…])\s+)/;
+const GAPS = /((?<!\s)\s*\n\s*|(?<=[^\d\s][.!?…])\s+)/;
 /** Two texts of 2,000 lines take a tenth of a second. Longer ones keep all lines, if not all in their order. */
 const MOST_COMPARED = 4_000_000;
 
