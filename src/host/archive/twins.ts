@@ -38,7 +38,7 @@ function list(folder: string): string[] {
   }
 }
 
-function holds(path: string, bytes: Uint8Array): boolean {
+export function holds(path: string, bytes: Uint8Array): boolean {
   try {
     const file = lstatSync(path);
     return file.isFile() && file.size === bytes.length && readFileSync(path).equals(bytes);

@@ -151,6 +151,30 @@ test('what one computer shares arrives at the other, its photos once however oft
   expect(await mum.ask['sync:pull']()).toEqual({ ok: false, error: 'Sync folder not found' });
 });
 
+test('a photo that comes back with what the other tells isn’t kept twice, and none stands in for another', async () => {
+  const [mum, dad] = [computer('mum'), computer('dad')];
+  await pair(mum, dad);
+  const imports = join(mum.dataDir, 'archive', 'imports');
+  mkdirSync(imports);
+  const [photo, edited] = [join(imports, 'beach.jpg'), join(imports, 'edited.jpg')];
+  writeFileSync(photo, 'sand and sea');
+  writeFileSync(edited, 'sand');
+  const tell = (moment: object) => mum.ask['sync:push']({ events: [{ id: 'm1', ...moment }] });
+  await tell({ photo });
+  const read = await dad.ask['sync:pull']();
+  await dad.ask['sync:push']({ events: read.ok ? read.events : [] });
+  // He hasn't heard of the edit yet.
+  await tell({ photo: edited, origPhoto: photo });
+  expect(await mum.ask['sync:pull']()).toMatchObject({ events: [{ id: 'm1', photo }] });
+  expect(readdirSync(mum.photos)).toEqual([]);
+
+  // His was deleted, and another one is called the same.
+  writeFileSync(join(dad.photos, 'beach.jpg'), 'a lake');
+  await tell({ id: 'm2', photo });
+  const again = await dad.ask['sync:pull']();
+  expect(readFileSync(again.ok ? (again.events[0]!.photo as string) : '', 'utf8')).toBe('sand and sea');
+});
+
 test('of many photos each is written once, whatever else changes, and all arrive', async () => {
   const [mum, dad] = [computer('mum'), computer('dad')];
   await pair(mum, dad);
@@ -207,6 +231,14 @@ test('photos come in portions, no start reads them anew, and a full or stubborn 
   expect(photos().filter((name) => name.endsWith('.khbox'))).toHaveLength(29);
   rmSync(`${stubborn}.tmp-${process.pid}`, { recursive: true });
   expect(await mum.ask['sync:push']({ events })).toEqual({ ok: true, count: 30 });
+  // What was deleted makes room even where nothing can be written.
+  const half = join(shared, `outbox-${mum.meta._deviceId()}.khbox.tmp-${process.pid}`);
+  mkdirSync(half);
+  const words = { id: 'l1', kind: 'list-op' };
+  expect(await mum.ask['sync:push']({ events: [...events.slice(1), words] })).toMatchObject({ ok: false });
+  expect(photos()).toHaveLength(29);
+  rmSync(half, { recursive: true });
+  await mum.ask['sync:push']({ events });
 
   dad.state.hasRoom = false;
   expect(await dad.ask['sync:pull']()).toMatchObject({ events: [], isAlone: false });

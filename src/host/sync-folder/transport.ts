@@ -10,6 +10,7 @@ import type { sync } from '../../shared/bridge/sync';
 import type { Handlers } from '../../shared/bridge/table';
 import type { Failure, Result } from '../../shared/result';
 import { carriedSize } from '../archive/carried';
+import { holds } from '../archive/twins';
 import { _atomicWriteSync } from '../core/atomic-write';
 import { _decBlob, _encBlob } from '../core/envelope';
 import { inWords } from '../core/failures';
@@ -67,6 +68,8 @@ interface Told {
 export function syncChannels(options: FolderSyncOptions): Handlers<typeof sync> {
   const { dataDir, log, now, vault, meta, deletedMoments = () => ({}), hasRoom = hasRoomFor } = options;
   const media = rememberFiled(options.media);
+  /** Where the photos of each moment lie that this computer tells of: they come back with what the others tell. */
+  const ownPhotos = new Map<unknown, unknown[]>();
   // A pass comes every half minute and an outbox can be huge. One that would say the same again is neither written, which
   // would keep the cloud drive busy for good, nor read.
   let written = '';
@@ -83,6 +86,12 @@ export function syncChannels(options: FolderSyncOptions): Handlers<typeof sync> 
     const isApart = ({ size }: Told) => isMuch && size > 0;
     const own = outboxOf(meta._deviceId());
 
+    // Each is called by what is in it, and so never written twice. The names come behind that of the words, which are read first.
+    const photos = new Map(told.filter(isApart).map((each) => [`${own}_${each.mark}.khbox`, each]));
+    // What was hidden or deleted goes first: on a full disk that makes the room for the rest.
+    const isLeft = (name: string) => name.startsWith(own) && name !== `${own}.khbox` && !photos.has(name);
+    for (const name of readdirSync(folder).filter(isLeft)) quietly(() => rmSync(join(folder, name)));
+
     const words = told.filter((each) => !isApart(each));
     const marks = words.map(({ mark }) => mark).join();
     const content = createHmac('sha256', key).update(marks).digest('hex');
@@ -92,10 +101,6 @@ export function syncChannels(options: FolderSyncOptions): Handlers<typeof sync> 
       written = `${content} ${markOf(outbox)}`;
     }
 
-    // Each is called by what is in it, and so never written twice. The names come behind that of the words, which are read first.
-    const photos = new Map(told.filter(isApart).map((each) => [`${own}_${each.mark}.khbox`, each]));
-    const isLeft = (name: string) => name.startsWith(own) && name !== `${own}.khbox` && !photos.has(name);
-    for (const name of readdirSync(folder).filter(isLeft)) quietly(() => rmSync(join(folder, name)));
     let problem = '';
     const unwritten = [...photos].filter(([name]) => !existsSync(join(folder, name)));
     for (const [name, photo] of unwritten.slice(0, PHOTOS_AT_ONCE)) {
@@ -117,7 +122,9 @@ export function syncChannels(options: FolderSyncOptions): Handlers<typeof sync> 
   async function lookAt(events: readonly object[], key: Uint8Array): Promise<Told[]> {
     const told: Told[] = [];
     for (const item of events) {
-      const photo = _photoFile({ ...item }, dataDir);
+      const { kind, id, photo: path, origPhoto } = item as SyncItem;
+      if (!kind) ownPhotos.set(id, [path, origPhoto]);
+      const photo = _photoFile({ photo: path }, dataDir);
       const size = (photo?.size ?? 0) + carriedSize(item);
       const mark = createHmac('sha256', key).update(JSON.stringify([item, photo]));
       told.push({ item, size, mark: mark.digest('hex') });
@@ -213,12 +220,24 @@ export function syncChannels(options: FolderSyncOptions): Handlers<typeof sync> 
       // The family's next records need what room there is.
       if ('_photo' in item && !(await hasRoom(dataDir))) continue;
       try {
-        unpacked.push(await _unpackItem(item as SyncItem, media, now, deleted));
+        unpacked.push(await _unpackItem(item as SyncItem, storeFor(item as SyncItem), now, deleted));
       } catch (error) {
         log('sync', error);
       }
     }
     return unpacked;
+  }
+
+  /** What this moment has here already isn't filed once more, wherever it lies and whatever the others call it. */
+  function storeFor({ id, eventId }: SyncItem): MediaStore {
+    const own = ownPhotos.get(eventId ?? id) ?? [];
+    const isHeld = (photo: unknown, bytes: Uint8Array): photo is string =>
+      holds(_photoFile({ photo }, dataDir)?.path ?? '', bytes);
+    return {
+      ...media,
+      findTwin: (kind, bytes, name) =>
+        own.find((photo) => isHeld(photo, bytes)) ?? media.findTwin(kind, bytes, name),
+    };
   }
 
   async function pickFolder(): Promise<Result<{ folder: string }>> {

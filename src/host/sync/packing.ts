@@ -1,7 +1,7 @@
 // How a shared item travels: its photo's bytes go with it, and no path of one computer counts on another.
 
 import { createHash } from 'node:crypto';
-import { existsSync, readFileSync, realpathSync, statSync } from 'node:fs';
+import { readFileSync, realpathSync, statSync } from 'node:fs';
 import { basename, extname, isAbsolute, relative, sep } from 'node:path';
 import { isCarried } from '../../shared/document/carried';
 import { eachFile, FILES } from '../../shared/document/files';
@@ -9,6 +9,7 @@ import { editName } from '../../shared/media-objects';
 import { asId, asTime } from '../../shared/ops-reducer/foreign';
 import { wellFormed } from '../../shared/well-formed';
 import { withCarried } from '../archive/carried';
+import { holds } from '../archive/twins';
 
 /** A moment, a calendar entry or an op, with whatever fields its sender wrote. */
 export type SyncItem = Record<string, unknown>;
@@ -134,7 +135,8 @@ export function rememberFiled(media: MediaStore): MediaStore {
     saveVideo: (bytes, name) => remember(bytes, media.saveVideo(bytes, name)),
     findTwin(kind, bytes, name) {
       const known = filed.get(digest(bytes));
-      return known && existsSync(known) ? known : remember(bytes, media.findTwin(kind, bytes, name));
+      // It may have been deleted since, and another photo been filed by its name.
+      return known && holds(known, bytes) ? known : remember(bytes, media.findTwin(kind, bytes, name));
     },
   };
 }

@@ -52,9 +52,18 @@ export async function buildSeedCorpus(): Promise<Fields[]> {
   const told = (records: readonly object[]) => (records as readonly Fields[]).map(dated);
   return [
     ...told([...whoSeesFolders(), ...whereFoldersLive(), ...deletions(), ...ops, ...dates]),
-    ...(moments.map((moment) => withMaker(withoutFilm(moment))) as object[] as Fields[]),
+    ...(moments.map((moment) => withMaker(withoutFilm(unmarked(moment)))) as object[] as Fields[]),
     ...told(changesOf(moments)),
   ];
+}
+
+/**
+ * That he had it before counts only beside when it was shown again. The mark comes by itself, and each photo would be written into
+ * a shared folder once more.
+ */
+function unmarked(moment: Moment): Moment {
+  const { _wasShown, ...told } = moment;
+  return _wasShown && !moment._sentAt ? told : moment;
 }
 
 /** The relay takes whoever sends a moment for the one who made it. */

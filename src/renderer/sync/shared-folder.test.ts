@@ -89,6 +89,7 @@ test.each<[string, Role]>([
     });
     his.page.state.config.folders!.push(folders[1]!);
     await pass(hers, his, START + 1000);
+    const asToldFirst = hers.outbox.find(({ id }) => id === 'm1');
     await pass(his, hers, START + 2000);
     const got = his.page.state;
     expect(got.events).toMatchObject([{ text: 'First day', folderId: 'f_school' }]);
@@ -118,6 +119,8 @@ test.each<[string, Role]>([
       await pass(own, other, START + 6000);
     const more = [await pass(hers, his, START + 7000), await pass(his, hers, START + 8000)];
     expect(more).toEqual([false, false]);
+    // Its photo would be written once more.
+    expect(hers.outbox.find(({ id }) => id === 'm1')).toEqual(asToldFirst);
   },
 );
 
