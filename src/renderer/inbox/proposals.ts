@@ -10,7 +10,7 @@ import { DAY_BEGINS, entryOf, isDayOf, slotOf } from './entries';
 import { emailRefDay } from './item';
 
 /** Of the rules by which dates are read. Mail that waits is read anew by later ones. */
-const VERSION = 15;
+const VERSION = 16;
 /** In characters; each date is compared with it. */
 const LONGEST_SUBJECT = 1000;
 
@@ -53,9 +53,16 @@ function datesIn(item: InboxItem): Proposal[] {
       monthFirst: !asPhones && isMonthFirst(),
     });
   };
-  const found = read(false);
+  const found = read(false).filter((date) => !isReport(item, date));
   const known = pairs(found, read(true));
   return found.map((date) => proposalOf(date, known.get(date)));
+}
+
+/** `Delivered on 24 August at 11:31`: over when the e-mail was sent. */
+function isReport(item: InboxItem, found: DateProposal): boolean {
+  const { date, dateEnd, time, timeEnd, recurring, raw } = found;
+  if (!time || dateEnd || recurring || !/\d/.test(raw) || date !== emailRefDay(item)) return false;
+  return [time, timeEnd ?? time].every((hour) => new Date(`${date}T${hour}`) < new Date(item.date ?? ''));
 }
 
 /** Which of `others` is which date: best by its time and title, at least by the words that name its day. */

@@ -15,7 +15,7 @@ import {
   type Reference,
 } from './candidates';
 import { remember, type Layout } from './layout';
-import { inTheirWeeks, openingDays, weeklyDays, type Mention } from './weekdays';
+import { inTheirWeeks, openingDays, weeklyDays, WEEK_OF, type Mention } from './weekdays';
 import { hasWords } from './wording';
 import { MONTH, NUMBERS, WEEKDAY } from './words';
 
@@ -50,6 +50,7 @@ export function findDates(layout: Layout, reference: Reference): Found {
 /** What the reasons below ask of a text as a whole. */
 interface Surroundings {
   reference: Reference;
+  mentions: readonly Mention[];
   /** The dates that say more than `today` or `Monday`. */
   clear: readonly Mention[];
   /** The lines and the sentences that hold an explicit date. */
@@ -67,6 +68,7 @@ function surroundingsOf(layout: Layout, mentions: readonly Mention[], reference:
   const explicit = mentions.filter(({ date }) => date.specificity >= EXPLICIT);
   return {
     reference,
+    mentions,
     clear: mentions.filter(({ date }) => date.specificity > TODAY),
     explicitLines: new Set(explicit.map(({ line }) => line)),
     explicitSegments: new Set(explicit.map(({ segment }) => segment)),
@@ -92,10 +94,13 @@ interface Reason {
 }
 
 const HEADER = /(?:^|\n)[^\S\n]*(?:sent|date|received)[^\S\n]*:[^\S\n]*$/i;
+/** `We booked`, and `I asked`, what is still to come. */
+const PLANNED =
+  '(?:re)?(?:add|agree|approv|arrang|ask|book|chang|confirm|decid|expect|hir|hop|invit|manag|mov|need|offer|organi|plann|postpon|promis|regist|reserv|schedul|sign|suggest|swapp|want|wonder)';
 /** `Payment received` today, `we tried to call you at 10.15` today. But it may still have to `be paid by` then. */
 const DONE = anyOf(
   '(?<!\\bbe )\\b(?:sent|received|paid|delivered|dispatched|issued|printed|published|updated|ordered|placed|taken|returned|(?:order|letter|invoice) date)\\b[^.,;!?\\n]*$',
-  '\\b(?!(?:re)?(?:book|schedul|arrang|plann|confirm|need|expect|invit))(?:[a-z]{3,}ed on|since) $',
+  `\\b(?!${PLANNED})(?:[a-z]{3,}ed on|since) $`,
 );
 const WE_DID = /\bwe (?!need)[a-z]+ed\b(?:[^.!?\n]|\.\d)*$/i;
 
@@ -121,7 +126,9 @@ const WAS =
   /\b(?:(?:was|were|originally|previously)(?:\s+(?:originally|previously|going|to|be|held|born|scheduled|planned|due|set|meant|supposed|for|on|the))*\s+|(?:d\.?o\.?b|date\s+of\s+birth|born(?:\s+on)?)\W*)$/i;
 
 const OFFER_ENDS =
-  /\b(?:(?:sale|offer|hurry),?|(?:discount|free delivery|\d+% off)\b[^.!?\n]{0,30}) (?:(?:is )?valid )?(?:ends?|until|till)\b[^.!?\n]*$/i;
+  /\b(?:(?:sale|offer|hurry|prices|code),?|(?:discount|free delivery|\d+% off)\b[^.!?\n]{0,30}) (?:(?:is|are) )?(?:valid|(?:must )?ends?|until|till)\b[^.!?\n]*$/i;
+
+const WEEK_HEADING = new RegExp(`(?:^|\\n)\\W*${WEEK_OF.source}`, 'i');
 
 /**
  * `Office hours`, `stores open 9-5`, `I work`, `closed on Mondays`: when somebody is there, and no event. But a class may last
@@ -130,6 +137,8 @@ const OFFER_ENDS =
 const HOURS_OF = anyOf(
   `\\b(?:(?<!\\b(?:\\d+|${NUMBERS.join('|')})\\s)hours|daily|I work)\\b|\\btimes:`,
   '\\bopen (?:(?:from|between) )?\\d',
+  // `Monday to Friday 8am - 6pm, Saturdays 9am - 1pm`
+  '\\b(?:weekdays|fri(?:day)?)\\b[^\\n]{0,40}\\b(?:satur|sun)days\\b',
   `\\b(?:open|closed)\\b[^\\n]{0,80}\\b(?:every|each|(?:${WEEKDAYS.join('|')})s)\\b`,
 );
 
@@ -147,19 +156,28 @@ const PAST = anyOf(
   "\\b(?:born|did you|won(?!['’])|for (?:coming|having|joining))\\b",
   '\\b(?:we|they|i|he|she) (?:all )?(?:had|made|did|met|took|got|wrote)\\b(?! to\\b|.*\\bfor\\b)',
 );
+/** Before `on` Tuesday: `we walked`, `Mr Lee presented the cups`, `Year 4 sang`. But `we have opened a class on` Tuesday. */
+const DID = anyOf(
+  `\\b(?:we|i|he|she|they|it|year \\d+) (?:all )?(?!${PLANNED})[a-z]+ed\\b`,
+  `(?<!\\b(?:have|has|['’]ve|is|are|be) (?:\\w+ )?)\\b(?!${PLANNED})[a-z]+ed (?:the|their|his|her|our|my|an?|\\d+)\\b`,
+  '\\b(?:ate|became|began|broke|chose|drew|drove|flew|forgot|grew|had an?|ran|rode|sang|spent|swam|threw|took|woke|wore|wrote)\\b',
+);
 /** `Ava turned six, and we have a party on` Saturday. */
 const BREAK =
   /[;\n]|[,:](?!\d)|[.!?](?=\s)|\s[-–—]\s|\b(?:but|so(?!\s(?:many|much)\b)|because)\b|\band\b(?=\s(?:we|i|it|they|he|she|there|on|will|please)\b)/i;
 
 function looksBack({ date, lead, tail }: Mention): boolean {
   const clause = `${lead.split(BREAK).at(-1)}${date.raw}${tail.replace(/^,/, '').split(BREAK)[0]}`;
-  return PAST.test(clause) && !/\bfor\s+$/i.test(lead);
+  if (/\b(?:will|would|can|must|please)\b/i.test(clause) || /\bfor\s+$/i.test(lead)) return false;
+  // But `we decorated the hall for the disco on` Tuesday.
+  const isTold = /\bon\s+$/i.test(lead) && !/\bfor (?:an?|the|our)\b/i.test(clause);
+  return PAST.test(clause) || (isTold && DID.test(clause));
 }
 
-/** Another than the coming one, or any. */
-const NAMED_DAY = /\b(?:an?|any|the|that|usual|following|since|black|happy)\s+$/i;
+/** Another than the coming one, or any. But below `Choir as usual` the next line begins with its own day. */
+const NAMED_DAY = /\b(?:an?|any|the|that|usual|following|since|black|happy) +$/i;
 /** `Thank you for your` Friday `letter`. But `our` Saturday `match starts at 10.30am`. */
-const OWN_DAY = /\b(?:our|your|my|his|her|their)\s+$/i;
+const OWN_DAY = /\b(?:our|your|my|his|her|their) +$/i;
 
 const NAMES_YEAR = /\d{4}|\d\D\d+\D\d\d$/;
 /** Further ahead, a date without a year may be one that is over. */
@@ -167,7 +185,7 @@ const FAR = 200;
 
 /** `Training is on Thursday at 6pm`, `the meeting is tomorrow night at 6.30`. */
 const HAS_HOUR =
-  /^(?:\s(?:morning|afternoon|evening|night))?,?\s*(?:(?:(?:at|from|between)\s+)?\d{1,2}(?:[:.]\d\d)?(?:\s?[-–]\s?\d{1,2}(?:[:.]\d\d)?)?\s?[ap]m\b|(?:at|from)\s+\d{1,2}[:.]\d\d\b)/i;
+  /^(?:\s(?:morning|afternoon|evening|night))?,?\s*(?:(?:(?:at|from|between)\s+)?\d{1,2}(?:[:.]\d\d)?(?:\s?[-–]\s?\d{1,2}(?:[:.]\d\d)?)?\s?[ap]m\b|(?:(?:at|from)\s+)?\d{1,2}[:.]\d\d\b)/i;
 
 /** Anywhere in the sentence. */
 const SAYS_HOUR = /^(?:[^.!?\n]|\.\d)*\d(?:[:.]\d\d|\s?[ap]m)\b/i;
@@ -224,6 +242,15 @@ export const OFF: readonly Reason[] = [
     holds: ({ lead }) => OFFER_ENDS.test(lead),
   },
   {
+    name: 'the heading of a week',
+    example: 'Week commencing [11 January]\nTuesday: football',
+    // But `Clubs begin the week of 11 January.`
+    holds: ({ line, day, lead, tail }, { mentions }) =>
+      (line === 0 ? WEEK_OF : WEEK_HEADING).test(lead) &&
+      /^\W*?(?:\n|$)/.test(tail) &&
+      mentions.some((other) => other.line > line && other.day >= day && other.day < day + 7),
+  },
+  {
     name: 'when a shop or a practice is open',
     example: 'Easter hours:\n[Friday 26 March] 9-12\nSaturday 27 March closed\nMonday 29 March closed',
     holds: (mention, { opening }) => opening.has(mention),
@@ -274,7 +301,7 @@ export const VAGUE: readonly Reason[] = [
     name: 'the last one, or one of a month',
     example: 'The first [Friday] of the month',
     upTo: EXPLICIT - 1,
-    holds: ({ lead }) => /\b(?:last|first|second|third|fourth|fifth|1st|2nd|3rd|4th|5th)\s+$/i.test(lead),
+    holds: ({ lead }) => /\b(?:last|first|second|third|fourth|fifth|1st|2nd|3rd|4th|5th) +$/i.test(lead),
   },
   {
     name: 'looked back on',

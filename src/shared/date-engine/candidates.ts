@@ -89,7 +89,7 @@ const NTH = `(?:\\s*,)?\\s*\\(?(?:the\\s+)?(\\d{1,2})(?:(?:st|nd|rd|th)\\b|(?<=\
 const NTH_DAY = `(?:this\\s+)?(${WEEKDAY})${NTH}`;
 /** `On the 29th after school`, but not `on the 4th floor`. */
 const THE_NTH =
-  '(?<=\\b(?:on|by|from|until|before|be|is|of)\\s+)the\\s+(\\d{1,2})(?:st|nd|rd|th)(?=\\W*(?:$|\\n)|[.,;:!?)]|\\s+(?:\\W|\\d|at|from|to|until|after|before|and|or|for|if|so|because|when|the|we|I)\\b)';
+  '(?<=\\b(?:on|by|from|until|before|be|is|of|for)\\s+)the\\s+(\\d{1,2})(?:st|nd|rd|th)(?=\\W*(?:$|\\n)|[.,;:!?)]|\\s+(?:\\W|\\d|at|from|to|until|after|before|and|or|for|if|so|because|when|the|we|I)\\b)';
 /** `Sunday week` is another Sunday, and `Sat 1/23` and `Wed 11.11.` are no weekdays that the rules know. */
 const WEEKDAY_ALONE = `(${WEEKDAY})(?!${NTH}|\\s+(?:week\\b(?!\\s+\\d)|fortnight\\b|after\\s+next\\b)|(?:\\s*,)?\\s*\\d{1,2}(?:/\\d|\\.(?:0?[1-9]|1[0-2])\\.))`;
 const HALF = `${LEAD}(?:${DAY_MONTH}|${MONTH_DAY})${YEAR}`;
@@ -152,6 +152,12 @@ const forms: readonly [pattern: RegExp, read: Read][] = [
     ([, weekday, date, month, year], reference) => named(reference, month!, date!, year, weekday),
   ],
   [
+    // As booking systems write it: `23-Mar-2027`.
+    wholeWords(`${NAMED_LEAD}(\\d{1,2})[-/](${MONTH})[-/](\\d{4}|\\d{2})`),
+    ([, weekday, date, month, year], reference) =>
+      named(reference, month!, date!, `${fullYear(year!)}`, weekday),
+  ],
+  [
     wholeWords(`${NAMED_LEAD}${MONTH_DAY}${YEAR}`),
     ([, weekday, month, date, year], reference) => named(reference, month!, date!, year, weekday),
   ],
@@ -163,6 +169,13 @@ const forms: readonly [pattern: RegExp, read: Read][] = [
       const isLabel = NUM_LABEL_BEFORE.test(lead) || /(?:\bage[ds]?\s*|\d\s?[-–.:]\s?)$/i.test(lead);
       return isLabel || Number(date) >= Number(last) ? null : named(reference, month!, date!, year, weekday);
     },
+  ],
+  [
+    // `April 20 and 21`, but not `May 5 and 30 children`
+    wholeWords(
+      `(?<=\\b(${MONTH})\\s+\\d{1,2}(?:st|nd|rd|th)?\\s+(?:and|&)\\s+)${DAY}(?=\\W*(?:$|\\n)|[.,;:!?)]|\\s+(?:at|for|from|in|with)\\b)`,
+    ),
+    ([, month, date], reference) => named(reference, month!, date!),
   ],
   [wholeWords('(\\d{1,2})/(\\d{1,2})(?:/(\\d{4}|\\d{2}))?'), slashed],
   [

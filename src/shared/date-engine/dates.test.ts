@@ -64,6 +64,7 @@ test.each([
   ['2026-3-5', '2026-03-05 +88'],
   ['2026/04/05', '2026-04-05 +88'],
   ['05-03-2026', '2026-03-05 +86'],
+  ['23-Mar-2026', '2026-03-23 +90'],
   ['5.3.26 at 9.30', '2026-03-05 09:30 +86'],
   ['7 March 10 am\n5 March 14:30', '2026-03-07 10:00 +90, 2026-03-05 14:30 +90'],
   ['7 March 10-11 am', '2026-03-07 10:00-11:00 +90'],
@@ -72,6 +73,16 @@ test.each([
   ['17 March 10 am', '2026-03-17 10:00 +90'],
   ['Sent: Monday, 2 March 2026 9:14 AM', ''],
   ['the last Friday and the first Friday', ''],
+  ['Thu: choir as usual\nFri: cake sale', '2026-03-12 +40, 2026-03-13 +40'],
+  ['On Friday we walked to church. Mr Lee presented the cups on Monday. Year 4 sang on Thursday.', ''],
+  ['We booked a table on Friday. We have opened a class on Monday.', '2026-03-13 +40, 2026-03-16 +40'],
+  ['Prices valid 16 March - 20 March. Term ends 27 March.', '2026-03-27 +90'],
+  ['Call us Monday to Friday 8am to 6pm, Saturdays 9am to 1pm.', ''],
+  [
+    'No school on March 12 and 13. The hut is booked for the 21st!',
+    '2026-03-12 +90, 2026-03-13 +90, 2026-03-21 +80',
+  ],
+  ['Home this Sunday 10.30, then away on 22 March', '2026-03-15 +65, 2026-03-22 +90'],
   ['we sat in the garden with sun hats', ''],
   ['On Friday, 13 March we meet', '2026-03-13 +100'],
   ['Friday 13 March (13/3)', '2026-03-13 +100'],
@@ -110,6 +121,7 @@ test.each([
   ['Saturday 21 March\n2:00 - 4:00pm', '14:00-16:00'],
   ['Mon 16 March\nSwimming lesson\n9:30am', '09:30'],
   ['Mon 16 March\nPlease bring a towel.\n9:30am', ''],
+  ['The zoo trip is on Monday 16 March. We will be back by 4.30pm.', ''],
 ])('reads the time of "%s"', (text, expected) => {
   const [date] = extractDates(text, TUESDAY);
   expect([date?.time, date?.timeEnd].filter(Boolean).join('-')).toBe(expected);
@@ -117,6 +129,9 @@ test.each([
 
 test('a time belongs to the nearest date, and is cut out of the name with what follows it', () => {
   expect(dates('16 March\n17 March at 9am')).toBe('2026-03-16 +90, 2026-03-17 09:00 +90');
+  expect(dates('16 March: Photos\n17 March: Choir\nBreakfast club from 7.45am')).toBe(
+    '2026-03-16 +90, 2026-03-17 +90',
+  );
   expect(dates('Mon 16 March 9am and Tue 17 March')).toBe('2026-03-16 09:00 +100, 2026-03-17 +100');
 
   const cuts = (text: string) =>
