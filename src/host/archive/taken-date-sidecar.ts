@@ -130,23 +130,25 @@ function* recordsOf(photo: string, read: ReadRecord): Records {
   }
 }
 
-/** Both without extension: services put a word of the family's language behind the name of an edited copy. */
+/** Both without extension: services put a word or two of the family's language behind the name of an edited copy. */
 export function editedFrom(stem: string): string | null {
-  const edited = /^(.+)-\p{L}+(\(\d+\))?$/u.exec(stem);
+  const edited = /^(.+)-\p{L}+(?: \p{L}+)?(\(\d+\))?$/u.exec(stem);
   return edited && edited[1]! + (edited[2] ?? '');
 }
 
 /** The number of a photo's namesake stands at the end of its record's name, and a long name is cut. */
 function* renamedRecords(photo: string, read: ReadRecord): Records {
   const { name: stem, ext } = parse(photo);
-  const number = /\(\d+\)$/.exec(stem)?.[0] ?? '';
-  const title = stem.slice(0, stem.length - number.length) + ext;
-  const name = title + ENDING;
-  const cut = name.slice(0, NAME_LENGTH);
+  const number = /\(\d+\)$/.exec(stem)?.[0];
   if (number) {
-    const shorter = name.slice(0, NAME_LENGTH - number.length);
-    for (const named of new Set([cut, shorter, title])) yield read(`${named}${number}.json`);
-  } else if (photo.length <= NAME_LENGTH) {
+    const title = stem.slice(0, -number.length) + ext;
+    const cuts = [NAME_LENGTH, NAME_LENGTH - number.length].map((end) => (title + ENDING).slice(0, end));
+    for (const named of new Set([...cuts, title])) yield read(`${named}${number}.json`);
+  }
+  // A number that the photo had before the service got it is part of its name.
+  const name = photo + ENDING;
+  const cut = name.slice(0, NAME_LENGTH);
+  if (photo.length <= NAME_LENGTH) {
     if (cut !== name) yield read(`${cut}.json`);
   } else
     // Names that only differ behind the cut are numbered as well, and the title tells them apart.

@@ -127,6 +127,7 @@ test('a record is found however the service cut and numbered its name', () => {
     'IMG_2(12).jpg': ['IMG_2.jpg(12).json'],
     [`${long}.png`]: [`${long}.png.suppl.json`],
     [`${long}(1).png`]: [`${long}.png.suppl(1).json`],
+    [`${long} (1).png`]: [`${long} (1).png.s.json`],
     [`${longer}_at_Easter.jpeg`]: [`${longer}.json`, `${longer}_at_Easter.jpeg`],
     [`${longer}_at Anna_s.jpeg`]: [`${longer}(1).json`, `${longer}_at Anna&#39;s.jpeg`],
     // What has no record goes by that of its original.
@@ -134,6 +135,7 @@ test('a record is found however the service cut and numbered its name', () => {
     'IMG_7.HEIC': ['IMG_7.HEIC.supplemental-metadata.json'],
     'IMG_7.MP4': ['IMG_7.HEIC.supplemental-metadata.json'],
     'IMG_7-bearbeitet.jpg': ['IMG_7.HEIC.supplemental-metadata.json'],
+    'IMG_7-ha editado.jpg': ['IMG_7.HEIC.supplemental-metadata.json'],
     [`${long}-edited.png`]: [`${long}.png.suppl.json`],
     // "ä" as one character, and as an "a" with its dots.
     ['Bär.jpg'.normalize('NFD')]: ['Bär.jpg.supplemental-metadata.json'.normalize('NFC')],

@@ -149,6 +149,28 @@ test('a photo that lies in two albums under two names is dated by what tells of 
   expect(told()).toEqual({ 'the sea': '2014-05-13 The sea' });
 });
 
+test('photos whose records only differ in their numbers are dated by them, whichever part each came in', async () => {
+  const { bringIn, told } = family();
+  const album = 'Takeout/Google Photos/Summer/';
+  const stem = 'received_11713694703692581_of_the_whole_family';
+  const photoAt = (at: number) => ({ [`${album}${stem}_${at}.jpg`]: photo(`photo ${at}`) });
+  const recordAt = (at: number) => ({
+    [`${album}${stem}${at ? `(${at})` : ''}.json`]: {
+      title: `${stem}_${at}.jpg`,
+      photoTakenTime: { timestamp: String(1_560_000_000 + at * 86_400) },
+    },
+  });
+  const part = (at: number) => `takeout-20260101T090000Z-00${at}.zip`;
+  await bringIn(part(1), { ...photoAt(0), ...photoAt(1), ...recordAt(0), ...recordAt(2) });
+  await bringIn(part(2), { ...photoAt(2), ...photoAt(3), ...recordAt(1), ...recordAt(3) });
+  expect(told()).toEqual({
+    'photo 0': '2019-06-08 ',
+    'photo 1': '2019-06-09 ',
+    'photo 2': '2019-06-10 ',
+    'photo 3': '2019-06-11 ',
+  });
+});
+
 test('what is told of the other parent’s photos, unpacked beside her ZIP, is kept for no later part of hers', async () => {
   const { bringIn, bringInFolder, told } = family();
   const [hers, his] = [1_560_000_000, 1_400_000_000].map((time, at) =>
@@ -217,6 +239,18 @@ test.each<[string, (moments: Saved[]) => unknown]>([
   save();
   const { unread } = await bringIn('facebook-anna-2026-01-01-2.zip', { [list]: tells, 'b.jpg': photo('b') });
   expect(unread).toMatchObject({ entries: 1, unmatchedEntries: 0 });
+});
+
+test('what is told of a deleted photo isn’t said of another with the same name', async () => {
+  const { bringIn, moments, save, told } = family();
+  const { place, list, tells } = SERVICES.facebook('a', 1_560_000_000, 'Words');
+  await bringIn('facebook-anna-2026-01-01.zip', { [place]: photo('of her') });
+  rmSync(moments.pop()!.photo);
+  save();
+  await bringIn('facebook-ben-2026-01-02.zip', { [place]: photo('of him') });
+  const [before] = Object.values(told());
+  await bringIn('facebook-anna-2026-01-01-2.zip', { [list]: tells });
+  expect(told()).toEqual({ 'of him': before });
 });
 
 test('what a later part tells changes nothing that a parent has changed', async () => {

@@ -45,8 +45,8 @@ export function createFarRecords(shelfOf: (path: string) => string, now: () => n
     const records: (SidecarRecord | null)[] = [];
     for (const { folder, records: there, read: readOne } of listed) {
       const found = there.get(plain(name));
-      // One beside the photo speaks for itself.
-      if (found && folder === dirname(photo)) return null;
+      // One beside the photo speaks for itself. Numbered records are looked through until there is none.
+      if (found && folder === dirname(photo)) return readOne(found);
       // Beside a namesake it tells of that one.
       if (found && !existsSync(join(folder, basename(photo)))) records.push(readOne(found));
     }

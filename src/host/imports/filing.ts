@@ -83,6 +83,8 @@ export function createFiling(options: FilingOptions): Filing {
   const digest = createDigest();
   /** What this import itself has added. */
   const own = new Map<ImportEntry, ImportedItem>();
+  /** Where earlier imports put theirs. In the place of one that was deleted, another would get its day and its words. */
+  const given = new Set([...index.values()].map((entry) => entry?.dest));
   /** Where copies wait for their names. */
   let waitingRoom = '';
   /** What was unpacked needn't be copied where it lies on the archive's disk. */
@@ -159,7 +161,7 @@ export function createFiling(options: FilingOptions): Filing {
       accessSync(media.full);
       const folder = archive.makeFolder(...folders, String(new Date(taken.takenMs).getFullYear()));
       const origName = basename(media.full);
-      const dest = freePlace(folder, _importBaseName(media.full), staged.ext, overlays[media.full]);
+      const dest = freePlace(folder, _importBaseName(media.full), staged.ext, overlays[media.full], given);
       const fresh = {
         dest,
         origName,
@@ -347,10 +349,17 @@ function overlayPlace(photo: string, overlay: string): string {
   return join(dirname(photo), overlayStem(photo) + extname(overlay).toLowerCase());
 }
 
-/** A name under which neither a photo nor the overlay that belongs to this one stands. */
-function freePlace(folder: string, stem: string, ext: string, overlay: string | undefined): string {
+/** A name that no photo has or was `given`, and under which no overlay stands where one belongs to this photo. */
+function freePlace(
+  folder: string,
+  stem: string,
+  ext: string,
+  overlay: string | undefined,
+  given: ReadonlySet<string | undefined>,
+): string {
+  const isTaken = (place: string) =>
+    given.has(place) || (overlay && existsSync(overlayPlace(place, overlay)));
   let path = freePath(folder, stem, ext);
-  for (let more = 1; overlay && existsSync(overlayPlace(path, overlay)); more++)
-    path = freePath(folder, `${stem}_${more}`, ext);
+  for (let more = 1; isTaken(path); more++) path = freePath(folder, `${stem}_${more}`, ext);
   return path;
 }
