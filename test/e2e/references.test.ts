@@ -204,7 +204,7 @@ test('a child, a folder and a moment have their present names wherever something
   await hers.page.click('#nav-newsletter');
   await hers.page.getByText('1 moment left out').waitFor();
   const labels = hers.page.locator('.nl-sheet article .label');
-  expect(await labels.allInnerTexts()).toEqual([expect.stringContaining('Ava Marie · ')]);
+  expect(await labels.allInnerTexts()).toEqual([expect.stringContaining('Ava Marie\u200e · ')]);
 
   await phone.push([
     { kind: 'family-op', id: 'left', ts: Date.now(), child: { id: 'ava', _deleted: true } },

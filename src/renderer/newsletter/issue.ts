@@ -34,9 +34,11 @@ export function nlColumnSplit<T>(items: readonly T[]): [left: [T, number][], rig
   return [all.slice(0, half), all.slice(half)];
 }
 
-/** "Theo · 4 December" */
+/** "Theo · 4 December". The unseen mark keeps the day's number behind a name that is written from the right. */
 export function labelOf({ kid, when }: NewsletterItem): string {
-  return [kid, writeDate(when ?? '', { day: 'numeric', month: 'long' })].filter(Boolean).join(' · ');
+  return [kid && `${kid}\u200e`, writeDate(when ?? '', { day: 'numeric', month: 'long' })]
+    .filter(Boolean)
+    .join(' · ');
 }
 
 /** "December 2026" */

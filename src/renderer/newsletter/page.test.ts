@@ -82,7 +82,7 @@ test('nothing that somebody wrote becomes markup', () => {
   expect(sources(page)).toEqual([bad, bad]);
   expect(page.querySelector('h1')!.textContent).toBe(bad);
   expect(page.querySelector('.says')!.innerHTML).toMatch(/&gt;<br>second line$/);
-  expect(page.querySelector('.label')!.textContent).toBe(`${bad} · 5 June`);
+  expect(page.querySelector('.label')!.textContent).toBe(`${bad}\u200e · 5 June`);
 });
 
 test('a mail carries its photos beside the page', () => {
