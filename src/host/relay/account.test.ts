@@ -145,6 +145,21 @@ test('an account that was left here is asked about again, also once the old acce
   expect(await ask['relay:pair-accept']({ code: his })).toEqual({ ok: false, needsConfirm: 'same-children' });
 });
 
+test('an archive follows no family unasked in which a child has the same name, also once its access is lost', async () => {
+  const ava = { name: 'Ava', dob: '' };
+  const { ask, dataDir, access } = testClient(relay);
+  const accept = async (id: string) => {
+    const family = await createFamily(relay, { children: [{ ...ava, id }] });
+    const { inviteId, accessCode: code } = await family.invite('archive');
+    return ask['relay:invite-accept']({ inviteId, code });
+  };
+  expect(await accept('k1')).toMatchObject({ ok: true, archiveOnly: true });
+  writeRecord(dataDir, 'config', { setupComplete: true, archiveMachine: true });
+  writeRecord(dataDir, 'family', [{ ...ava, id: 'k1' }]);
+  access.declareLost();
+  expect(await accept('k9')).toEqual({ ok: false, needsConfirm: 'same-children' });
+});
+
 test('a family without an account follows a phone’s code unasked, and one that was unpaired is still her own on coming home', async () => {
   const { ask, dataDir } = testClient(relay);
   const children = [{ id: 'k1', name: 'Ava', dob: '' }];

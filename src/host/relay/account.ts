@@ -165,7 +165,7 @@ export function createAccount({
       const home = whose === 'unsure' || leaves === false ? families.home(kids) : undefined;
       // Where its family has shut it out, or the account is gone, the other parent's computer follows an invite to the next one.
       // Whoever else comes here from an account may have parted from whom this one belongs to, or called it somebody else's before.
-      const mayHaveParted = how.by === 'code' && !!families.ownAccount();
+      const mayHaveParted = (how.by === 'code' || binding._isArchiveOnly()) && !!families.ownAccount();
       if (whose === 'unsure' && (leaves || isLeftHere || home || mayHaveParted || (await isLetIn())))
         return { ok: false, needsConfirm: 'same-children' };
       // An older invite, or a code from before the last change of it, would end an access that works.

@@ -1,5 +1,5 @@
-// What the phone that holds the family's authority publishes, for computers that joined by invite: some of it never
-// reaches their mailbox.
+// What the phone that holds the family's authority publishes, for the computers whose mailbox doesn't get all of it: those that
+// joined by invite, the family's archive, and one that came out of a backup.
 
 import type { HubAnswer, relayMailbox } from '../../shared/bridge/relay-mailbox';
 import type { Handlers } from '../../shared/bridge/table';
@@ -13,7 +13,6 @@ export function hubChannels(
   async function read(link: Link, force: boolean): Promise<HubAnswer> {
     const key = familyKey(link);
     const { joinedViaInvite, hubSnapTag, replaces } = binding._syncMeta();
-    // Nobody else tells one what it lacks that came out of a backup, or has handed the family over and had one put back on it.
     if (!joinedViaInvite && !binding._isArchiveOnly() && !replaces)
       throw new Error('not an invite-joined machine');
     const known = force || !hubSnapTag ? undefined : { 'if-none-match': hubSnapTag };

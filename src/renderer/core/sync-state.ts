@@ -24,11 +24,11 @@ export interface SyncState {
   /** The same where the other parent's weren't on either, which tell what is shared. */
   sharedLostUntil?: Milliseconds;
   /**
-   * Some of what the family has sent may never come here: the relay let go of it while this computer was off, or it is older than
-   * this archive, and no other computer tells it again.
+   * Some of what the family has sent may never come here: the relay let go of it while this computer was off, or it was sent before
+   * this one joined, and no other computer tells it again.
    */
   mayLack?: boolean;
-  /** Whether one leads the family, as the phones' copy said last. Only a computer that reads it to catch up knows. */
+  /** Whether a phone leads the family, on a computer that catches up from it. Of one that may speak itself `sharing/author` knows. */
   phoneLeads?: boolean;
 }
 

@@ -26,7 +26,7 @@ interface Written {
 const written = new Map<string, Written>();
 
 /** To call before the text that a parent has written takes the place of the one that is there. */
-export function noteWriting({ id, text = '', updatedAt = 0 }: NoteItem, typed: string): void {
+export function rememberLines({ id, text = '', updatedAt = 0 }: NoteItem, typed: string): void {
   if (!written.has(id)) written.set(id, { since: updatedAt, lines: new Map(), joined: new Set() });
   const { lines } = written.get(id)!;
   const [before, after] = [piecesIn(text), piecesIn(typed)];

@@ -14,7 +14,7 @@ import { isShared } from '../sharing/scopes';
 import { mayHide, saidHere } from '../sharing/stays-here';
 import { toggleScope } from '../sharing/whole-list';
 import { changedInPlace, listsChanged } from './changed';
-import { noteWriting } from './note-words';
+import { rememberLines } from './note-words';
 
 export async function writeNote(text: string): Promise<void> {
   const now = Date.now();
@@ -31,7 +31,7 @@ export async function editNote(id: string, typed: string): Promise<void> {
   if (!note && text) return writeNote(text);
   if (!note || text === note.text?.trim()) return;
   if (!text) return deleteNote(id);
-  noteWriting(note, text);
+  rememberLines(note, text);
   note.text = text;
   emitListOp({ domain: 'notes', op: 'item', item: stamp(note) });
   await changedInPlace();

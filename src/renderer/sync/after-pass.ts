@@ -64,7 +64,7 @@ async function lookAround(): Promise<void> {
   if (roster.ok) await seedSometimes(roster);
 }
 
-/** To call once it is known whether this computer speaks for the family: only that one can tell what the phones sent in vain. */
+/** To call once it is known whether this computer speaks for the family: what it may lack depends on that. */
 async function tellOfDevices(roster: Result<Roster>): Promise<void> {
   if (!roster.ok) return;
   _sync.sharedLostUntil = phonesLostUntil(roster);

@@ -66,14 +66,16 @@ export function deletions(): Op[] {
   ];
 }
 
-/** Who has left the contacts and is on a moment that the other parent sees. Who else was among them is nobody's business. */
+/** Who is on the moments that the other parent sees. Who else was among the contacts is nobody's business. */
 function stillOnPhotos(): Set<string> {
-  const { _formerNames = {} } = state.config;
-  const former = ({ tags }: Moment) => [tags ?? []].flat().filter((id) => Object.hasOwn(_formerNames, id));
-  const shown = state.events.filter(
-    (moment) => former(moment).length > 0 && mayLeave(moment, 'both parents'),
-  );
-  return new Set(shown.flatMap(former));
+  const former = new Set(Object.keys(state.config._formerNames ?? {}));
+  const named = new Set<string>();
+  for (const moment of former.size ? state.events : []) {
+    const { tags } = moment;
+    if (!Array.isArray(tags) || !tags.some((id) => former.has(id))) continue;
+    if (mayLeave(moment, 'both parents')) for (const id of tags) named.add(id);
+  }
+  return named;
 }
 
 /** The shopping lists or notes that others have lost, though they go on here, and since when. */

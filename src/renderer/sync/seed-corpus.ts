@@ -58,8 +58,8 @@ export async function buildSeedCorpus(): Promise<Fields[]> {
 }
 
 /**
- * That he had it before counts only beside when it was shown again. The mark comes by itself, and each photo would be written into
- * a shared folder once more.
+ * Without the mark that he had it before, which counts only where it was shown again (`_sentAt`). It comes by itself, and each photo
+ * would be written into a shared folder once more.
  */
 function unmarked(moment: Moment): Moment {
   const { _wasShown, ...told } = moment;

@@ -126,7 +126,7 @@ export interface Config {
 
   /** As the relay last answered it. */
   emailAllowlist?: string[];
-  /** Whom this computer has put on that list for what the app says, or taken off it: it never does so again by itself. */
+  /** Whom this computer has once put on that list, or taken off it: it lets none of them in again by itself. */
   _letIn?: string[];
   /** What a parent chose to remember about a child, by the child's id. */
   childProfiles?: { [kidId: string]: { facts: ChildFact[] } };

@@ -38,7 +38,10 @@ export interface InboxItem {
   filedAt?: Milliseconds;
   /** When it came back into the inbox, here or on another device. What was done with it before no longer counts. */
   reopenedAt?: Milliseconds;
-  /** The relay's copy must stay: not all attachments are here yet, or the computer that filed it still needs them. */
+  /**
+   * The relay's copy must stay: not all attachments are here yet, the computer that filed it still needs them, or the other parent
+   * can get it nowhere else.
+   */
   keepOnRelay?: boolean;
   /** Another device has filed it. An archive computer tells the relay of that, and not of what was done on itself. */
   filedElsewhere?: boolean;

@@ -24,7 +24,7 @@ TIMELINE
 - Capturing: Press "+ Capture a moment", choose the child, add a photo or video and a few words, then press "Save to the archive".
 - Newsletter: A photo with a caption goes into the next newsletter. Press "📬 In newsletter" to leave it out. Without a caption, the photo offers "+ caption for newsletter".
 - Photos: They show whole. "🎨 photo" crops or brightens one and keeps the original. "📁 Save to…" files it in a folder, where a click opens it in full size.
-- Videos: They play where they are.
+- Videos: They play where they are. Added on the invited parent's computer, or on one that only keeps the archive, they stay there.
 - Changing: "edit" changes the words. "delete" removes the moment for the whole family, and this computer has no undo. How to get a deleted photo back stands under "Help, FAQ & privacy" in "Settings". On a computer that only keeps the archive, changed words stay there, and the phones keep what came from them.
 
 HEALTH
@@ -75,7 +75,7 @@ INBOX & EMAIL FORWARDING
 - What: Your family has its own email address. Forward a school note or a ticket to it, and it lands here with its dates found.
 - Your address: Open "Inbox", press "Email settings" and then "Copy".
 - Forwarding: In your usual mail app press Forward, paste the address and send. Kinhaven never reads your own mailbox, only what is sent to this address.
-- Who may write: The people under "Trusted senders" in "Email settings". Add yourself and the school there. Contacts who "can reply by email" and whoever got a newsletter are let in by themselves.
+- Who may write: The people under "Trusted senders" in "Email settings". Add yourself and the school there. Kinhaven adds contacts who "can reply by email" and whoever gets a newsletter. On a computer that only keeps the archive, choose on your phone.
 - New mail: It comes by itself every hour of the day while Kinhaven is open. "Check mail" fetches it now.
 - Reading: "👁 View" opens an email with its attachments. "✨ Suggest" sums it up and proposes a folder.
 - Filing: Nothing is filed and no date is added until you press the button. "Done" puts an email under "Filed & done".

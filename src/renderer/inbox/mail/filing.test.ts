@@ -129,6 +129,14 @@ test('of an e-mail in a folder that is kept from him the other parent gets the e
   const { opMayLeave } = await import('../../sharing/kinds');
   const told = home.state.listOps.filter(opMayLeave);
   expect(told).toMatchObject([{ act: 'file', folderName: 'a folder' }]);
+
+  // A phone of hers files one that this computer hasn't fetched yet.
+  family.relay.account().mail.clear();
+  await family.relay.receive({ from: 'office@oakfield.example', text: 'Fees', trusted: true });
+  const [relayId = ''] = family.relay.account().mail.keys();
+  await home.applyFileEmailOp({ kind: 'file-email-op', relayId, folderId: 'f_school' } as FileEmailOp);
+  await settled();
+  expect(onRelay()).toBe(1);
   expect(JSON.stringify(told)).not.toMatch(/school/i);
   home._applyTriageToInboxDesk();
   expect(item.folderName).toBe('School');

@@ -1,7 +1,7 @@
 // Files of filed e-mails that couldn't be brought in at once: the relay wasn't reached, or the disk was full. Its copy of the
 // e-mail stays until they are here. Each check of the mailbox tries again.
 
-import type { EmailAttachment, LateFiling, MailFiling } from '../../../shared/document';
+import type { EmailAttachment, InboxItem, LateFiling, MailFiling } from '../../../shared/document';
 import { toast } from '../../core/basics';
 import { saveConfig, state } from '../../core/state';
 import { keepMail } from '../change';
@@ -35,13 +35,12 @@ async function fetchFilesOf({ files, ...filing }: LateFiling): Promise<void> {
   if (late.length === files.length || !(await isOnDisk(filing.folderId))) return;
   if (lost.length) toast(lostWords(lost));
   if (!(await noteLate(filing, late)) || late.length) return;
-  const { relayId } = filing;
+  const { relayId, folderId, received: filedElsewhere } = filing;
   const item = state.inbox.find((each) => each.relayId === relayId);
   if (item) delete item.keepOnRelay;
+  const handled: InboxItem = item ?? { id: '', relayId, status: 'filed', folderId, filedElsewhere };
   // Taken back into the inbox meanwhile, it isn't dealt with.
-  const handled =
-    !item || _inboxHandled(item) ? [item ?? { id: '', relayId, filedElsewhere: !!filing.received }] : [];
-  await keepMail({ handled });
+  await keepMail({ handled: _inboxHandled(handled) ? [handled] : [] });
 }
 
 export function lateWords(late: readonly EmailAttachment[]): string {

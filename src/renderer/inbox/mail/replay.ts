@@ -1,6 +1,6 @@
 // An e-mail that was filed on another device is filed here too, by the same rules and into the folder of the same name.
 
-import type { FileEmailOp, Folder, MailFiling } from '../../../shared/document';
+import type { FileEmailOp, Folder, InboxItem, MailFiling } from '../../../shared/document';
 import { asId, asText, asTime, isRecord, listIn, type Fields } from '../../../shared/ops-reducer/foreign';
 import { call } from '../../core/hooks';
 import { learnSenderFolder } from '../../core/family/sender-rules';
@@ -79,11 +79,9 @@ async function settle(
   { late }: Landed,
 ): Promise<void> {
   const item = state.inbox.find((each) => each.relayId === relayId);
-  if (item) {
-    markFiled(item, { folderId: id, folderName: name, at });
-    Object.assign(item, { keepOnRelay: late.length > 0, filedElsewhere: true });
-  }
-  const handled = item ?? { id: '', relayId, keepOnRelay: late.length > 0, filedElsewhere: true };
+  if (item) markFiled(item, { folderId: id, folderName: name, at });
+  const handled: InboxItem = item ?? { id: '', relayId, status: 'filed', folderId: id };
+  Object.assign(handled, { keepOnRelay: late.length > 0, filedElsewhere: true });
   await keepMail({ handled: [handled], draw: drawInbox });
 }
 

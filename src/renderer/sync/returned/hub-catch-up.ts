@@ -1,6 +1,6 @@
-// What the family's leading phone publishes for computers that joined by invite. Some of it never reaches their mailbox:
-// a folder that was the admin's own when it was made and was shared later, and what lies in it. What this computer lacks
-// comes in as ops like all others, but is no news to anybody.
+// What the family's leading phone publishes, for the other parent's computer, the family's archive and one that came out of a
+// backup. Some of it never reaches their mailbox: a folder that was the admin's own when it was made and was shared later, and
+// what lies in it. What this computer lacks comes in as ops like all others, but is no news to anybody.
 
 import type { FamilyDocument } from '../../../shared/document';
 import { BUILT_IN_PLACES } from '../../../shared/leaving';
