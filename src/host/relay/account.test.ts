@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { createFamily, type Phone } from '../../../tools/phone';
 import { _cmp3, _semver3 } from './account-info';
+import { _archiveMomentRoute } from './media/context';
 import { testClient, writeRecord } from './test-computer';
 import { phone, relay } from './test-relay';
 
@@ -72,15 +73,17 @@ test('what went to a former family is not sent on to the one it joins', async ()
   expect([relayAccount, relayPushed, hubSnapTag]).toEqual([phone.account, ['m1'], undefined]);
 });
 
-test('keeps its role when it comes back by a code, and has none in a new account of the family', async () => {
-  const { ask, dataDir } = await joined('archive');
+test('stays the archive when it comes back by a code, and is none in a new account of the family', async () => {
+  const { ask, binding, dataDir } = await joined('archive');
   const status = () => ask['relay:status']();
   const family = [{ id: 'k1', name: 'Ava', dob: '' }];
   writeRecord(dataDir, 'config', { setupComplete: true, accountId: phone.account });
   writeRecord(dataDir, 'family', family);
   await ask['relay:unpair']();
   expect(await ask['relay:pair-accept']({ code: phone.pairingCode() })).toEqual({ ok: true });
-  expect(await status()).toMatchObject({ archiveOnly: true, coParent: true });
+  expect(await status()).toMatchObject({ archiveOnly: true, coParent: false });
+  // The relay takes no photo any more by the road of those that joined by an invite.
+  expect(_archiveMomentRoute(binding._syncMeta())).toBe('/v1/push');
 
   const anew = await createFamily(relay, { children: family });
   await anew.call('POST', '/v1/account/rotate');

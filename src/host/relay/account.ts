@@ -272,7 +272,7 @@ export function accountChannels(
         if (found.grant.key.length !== 32) return { ok: false, error: 'Bad key in code' };
         const { kids = [], cp } = bundle as { kids?: SharedChild[]; cp?: unknown };
         if (cp && families.isAdmins(found.grant.account)) return { ok: false, error: CO_PARENTS };
-        return join({ ...found, kids, leaves, by: 'code', access: null, archiveOnly: false });
+        return join({ ...found, kids, leaves, by: 'code', access: null, archiveOnly: false }, withOwnAccess);
       }),
 
     'relay:unpair': () =>
@@ -347,6 +347,18 @@ function forgetRoles(meta: SyncMeta): void {
   delete meta.coParentDevice;
   delete meta.archiveOnly;
   delete meta.flippedAt;
+}
+
+/**
+ * A code brings a parent's own access. With that the relay takes an archive's photos only by the road of those that handed the
+ * family over, also where it had joined by an invite.
+ */
+function withOwnAccess(meta: SyncMeta): void {
+  // Whatever was made on one that joined came later.
+  const { archiveOnly, flippedAt = 1 } = meta;
+  if (!archiveOnly) return;
+  forgetRoles(meta);
+  Object.assign(meta, { archiveOnly, flippedAt });
 }
 
 function readPairingCode(code: string): unknown {

@@ -21,6 +21,8 @@ export interface SyncState {
   isAlone?: boolean;
   /** Until when nothing was fetched for over a month: some of what phones sent then never comes here. 0 for none. */
   lostUntil?: Milliseconds;
+  /** Whether `lostUntil` only says when this computer came out of a backup, after which some may be missing. */
+  isLostSinceBackup?: boolean;
   /** The same where the other parent's weren't on either, which tell what is shared. */
   sharedLostUntil?: Milliseconds;
   /**

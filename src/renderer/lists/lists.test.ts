@@ -438,7 +438,7 @@ test('what was written on a list while somebody deleted it still shows', async (
   have({ shopping: { cats: [], items: ['Milk', 'Tea'].map((text) => ({ id: text, catId: 'gone', text })) } });
   setListsTab('shopping');
   await tick('Milk');
-  expect(words('[data-key="left over"]')).toEqual([expect.stringMatching(/gone Tea/)]);
+  expect(words('[data-key="left over"]')).toEqual([expect.stringMatching(/here Tea/)]);
 });
 
 test('a list of one’s own tells nobody', async () => {

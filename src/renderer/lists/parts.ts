@@ -44,7 +44,7 @@ export function leftOver<Item extends { done?: boolean }>(
   if (!left.length) return null;
   return listCard(
     'left over',
-    html`<h2>From a list that is gone</h2>
+    html`<h2>From a list that isn’t here</h2>
       <ul>
         ${left.map(row)}
       </ul>`,

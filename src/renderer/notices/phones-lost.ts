@@ -2,8 +2,8 @@
 // nobody opens that to find out.
 
 import { $ } from '../core/basics';
-import { html, render } from '../core/markup';
-import { saveConfig, state } from '../core/state';
+import { html, render, type Html } from '../core/markup';
+import { HOST, saveConfig, state } from '../core/state';
 import { _sync } from '../core/sync-state';
 import { giveRoomBack, keepRoom } from './room';
 
@@ -19,12 +19,19 @@ export function tellOfLost(): void {
   render(
     banner,
     html`<span aria-hidden="true">💤</span>
-      <p>
-        <b>For a while nothing from your phone arrived here.</b> Some of what it sent then may be missing: it
-        is kept for a month only. Open Kinhaven every few weeks.
-      </p>
+      <p>${_sync.isLostSinceBackup ? sinceBackup() : whileAway()}</p>
       <button class="sign" data-do="closeLost" aria-label="Close">×</button>`,
   );
+}
+
+function whileAway(): Html {
+  return html`<b>For a while nothing from your phone arrived here.</b> Some of what it sent then may be
+    missing: it is kept for a month only. Open Kinhaven every few weeks.`;
+}
+
+function sinceBackup(): Html {
+  return html`<b>This ${HOST} came out of a backup.</b> Some dates, lists and notes from after it may be
+    missing here: your phone still shows them.`;
 }
 
 export function closeLost(): void {

@@ -17,7 +17,13 @@ import { askForCopy, isNewsUnsaved } from './returned/phones-news';
 import { updatePhoneSeen } from './sheet/roster-lines';
 import { seedSometimes } from './returned/seeding';
 import { _snapPushFailed, leaveToOthers } from './snapshot/push';
-import { isHelped, phonesLostUntil, privateLostUntil, unsentLostUntil } from './returned/tell-returned';
+import {
+  backupLostUntil,
+  isHelped,
+  phonesLostUntil,
+  privateLostUntil,
+  unsentLostUntil,
+} from './returned/tell-returned';
 
 export async function publish({ edited }: Arrivals): Promise<void> {
   const { coParent } = _sync.relay;
@@ -68,7 +74,9 @@ async function lookAround(): Promise<void> {
 async function tellOfDevices(roster: Result<Roster>): Promise<void> {
   if (!roster.ok) return;
   _sync.sharedLostUntil = phonesLostUntil(roster);
-  _sync.lostUntil = _sync.sharedLostUntil || privateLostUntil(roster) || unsentLostUntil(roster);
+  const lostUntil = _sync.sharedLostUntil || privateLostUntil(roster) || unsentLostUntil(roster);
+  _sync.lostUntil = lostUntil || backupLostUntil(roster);
+  _sync.isLostSinceBackup = !lostUntil;
   const isOwed = !!roster.roster[roster.self]?.seedDue || _sync.lostUntil > 0;
   _sync.mayLack = isOwed || (!isAuthor() && !isHelped(roster));
   call('tellOfLost');

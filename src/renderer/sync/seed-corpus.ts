@@ -94,8 +94,10 @@ export function knownNames(): { admin: string; coparent: string } | null {
 async function children(): Promise<Op[]> {
   const ops: Op[] = [];
   for (const each of state.family) {
-    const child = wholeChild(each, each.photoData || (await small(each.photo)));
-    ops.push({ id: `seed-fam-${each.id}`, kind: 'family-op', child });
+    const whole = wholeChild(each, each.photoData || (await small(each.photo)));
+    // An invite brings a child's name only. Phones would take a blank for what was cleared.
+    const known = Object.entries(whole).filter(([field, value]) => value || field in each);
+    ops.push({ id: `seed-fam-${each.id}`, kind: 'family-op', child: Object.fromEntries(known) });
   }
   return ops;
 }

@@ -100,7 +100,9 @@ test('photos and clips of the phones become files of the archive, and only then 
 
   const seen = relay.calls.length;
   expect(await drain({ own: ['h-1'], have })).toMatchObject({ taken: [], through: answer.through });
-  expect(relay.calls.slice(seen).map(({ method, path }) => `${method} ${path}`)).toEqual([
+  // The socket opens when it gets to it.
+  const asked = relay.calls.slice(seen).filter(({ path }) => path !== '/v1/ws');
+  expect(asked.map(({ method, path }) => `${method} ${path}`)).toEqual([
     'GET /v1/media',
     'POST /v1/media/drained',
   ]);

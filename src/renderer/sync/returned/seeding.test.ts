@@ -142,7 +142,7 @@ test('the copy holds what is shared, small things first, and no film', async () 
       // Somebody wrote on it before that was heard of. It can come back.
       _gone: { 'tl-old': 8 },
     },
-    family: [{ id: 'ava', name: 'Ava', photo: '/ava.jpg' }],
+    family: [{ id: 'ava', name: 'Ava', notes: '', photo: '/ava.jpg' }],
     people: [
       { id: 'ben', name: 'Ben', relationship: 'partner' },
       { id: 'gone' },
@@ -181,8 +181,9 @@ test('the copy holds what is shared, small things first, and no film', async () 
   );
   expect(sent?.at(-1)).toEqual({ id: 'film', photo: '/still.jpg', tags: ['gone'] });
   const by = (id: string) => sent?.find((op) => op['id'] === id);
-  expect([by('seed-fam-ava')?.['child'].photoData, by('seed-lci-l1')?.['item'].photo]).toEqual([
-    'data:/ava.jpg',
+  // Her notes were cleared. Of her birthday nothing is known here, and phones keep the one that they have.
+  expect([by('seed-fam-ava')?.['child'], by('seed-lci-l1')?.['item'].photo]).toEqual([
+    { id: 'ava', name: 'Ava', notes: '', photoData: 'data:/ava.jpg' },
     'data:/card.jpg',
   ]);
   // A phone has just turned the newsletter off, and knows nothing of the rest.

@@ -16,9 +16,8 @@ import { noteLeftOut } from '../../sharing/once-shared';
 import { otherComputers, owedSince, relayTime } from '../../sharing/other-computers';
 import { keepsArchive } from '../../sharing/stays-here';
 import { showUnnamed } from '../media/unnamed';
-import { buildSeedCorpus } from '../seed-corpus';
 import { sayStatus } from '../status';
-import { endOwnWait, isBereft, phonesLostUntil, supplied, tellReturned } from './tell-returned';
+import { copyFor, endOwnWait, isBereft, phonesLostUntil, supplied, tellReturned } from './tell-returned';
 
 const CHECK_EVERY = 300_000;
 
@@ -99,7 +98,7 @@ async function seed(force: boolean, answer: Result<Roster>): Promise<boolean> {
   );
   sayStatus('Sending full family copy…');
 
-  const sent = await kinhaven.relay.pushFull(forBothParents(await buildSeedCorpus()));
+  const sent = await kinhaven.relay.pushFull(forBothParents(await copyFor(answer)));
   if (!sent.ok) {
     toast(`Full family copy didn't finish (${sent.error || 'connection'}) — retrying on the next sync`);
     return false;

@@ -1,9 +1,10 @@
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, onTestFinished, test } from 'vitest';
 import type { Roster } from '../../../shared/bridge/relay-mailbox';
+import type { Moment } from '../../../shared/document';
 import { fakeBridge } from '../../core/fake-bridge';
 import { ensureLettersCards, ensureLists, ensureMemory, state } from '../../core/state';
 import { _sync } from '../../core/sync-state';
-import { endOwnWait, tellReturned, unsentLostUntil } from './tell-returned';
+import { backupLostUntil, copyFor, endOwnWait, tellReturned, unsentLostUntil } from './tell-returned';
 
 const DAY = 86_400_000;
 const now = Date.UTC(2026, 4, 20);
@@ -131,3 +132,45 @@ test('where the phones lead, a computer that was off for over a month lacks some
   expect(lost(back, hers)).toBe(ago(2));
   delete _sync.phoneLeads;
 });
+
+test('where the phones lead, one out of a backup lacks what came after that, unless the other parent’s computer fills it', () => {
+  const me = { joinedAt: ago(2) };
+  const lost = (others = {}, at = now) =>
+    backupLostUntil({ self: 'me', roster: { me, ...others }, devices: { me: { at: now }, his: { at } } });
+  const his = { his: { joinedAt: ago(400) } };
+  expect(lost()).toBe(0);
+  _sync.relay.replaces = 'broken';
+  expect([lost(), lost(his), lost(his, ago(3))]).toEqual([ago(2), 0, ago(2)]);
+  // To his nobody sends it, once a phone leads.
+  _sync.relay.coParent = true;
+  expect(lost(his)).toBe(0);
+  _sync.phoneLeads = true;
+  expect(lost(his)).toBe(ago(2));
+  delete _sync.phoneLeads;
+  delete _sync.relay.replaces;
+  delete _sync.relay.coParent;
+});
+
+test.each([
+  ['leads', true],
+  ['doesn’t lead', false],
+])(
+  'after a month off a computer tells no old words of children and captions where a phone %s',
+  async (_, phoneLeads) => {
+    _sync.phoneLeads = phoneLeads;
+    onTestFinished(() => {
+      delete _sync.phoneLeads;
+    });
+    state.family = [{ id: 'ava', name: 'Ava', notes: 'Allergic to nuts' }];
+    const note = (id: string, days: number) => ({ id, updatedAt: ago(days) });
+    state.lists.notes.items = [note('maybe deleted', 9), note('new', 1)];
+    const { roster, ...answer } = rosterOf({ joinedAt: now });
+    const me = { seedDue: { at: ago(2) }, rejoinedAt: ago(2) };
+    const copy = await copyFor({ ...answer, roster: { ...roster, me } });
+    const told = copy.map(({ kind }) => kind);
+    expect([told.includes('family-op'), told.includes('event-cap')]).toEqual([!phoneLeads, !phoneLeads]);
+    const notes = copy.filter(({ domain }) => domain === 'notes').map(({ item }) => (item as Moment).id);
+    expect(notes).toEqual(phoneLeads ? ['new'] : ['maybe deleted', 'new']);
+    expect(copy).toContainEqual(expect.objectContaining({ id: 'hers', text: 'First steps' }));
+  },
+);

@@ -10,7 +10,7 @@ import { saveConfig, state } from '../../core/state';
 import { _sync } from '../../core/sync-state';
 import { isAuthor, speaks } from '../../sharing/author';
 import { forBothParents } from '../../sharing/door';
-import { kindOf } from '../../sharing/kinds';
+import { isDeletion, kindOf } from '../../sharing/kinds';
 import { noteLeftOut } from '../../sharing/once-shared';
 import {
   isPhone,
@@ -27,6 +27,20 @@ const DAY = 86_400_000;
 const MONTH = 30 * DAY;
 /** How often it is noted that another computer is still there. */
 const NOTED_EVERY = 7 * DAY;
+/** Phones take whatever arrives last of what these say. A new computer knows the children, and its moments say how they are. */
+const LAST_COUNTS = ['family-op', 'names-op', 'health-share-op', 'event-cap', 'event-nl', 'event-folder'];
+
+/**
+ * All that is known here, for the family's other computers. The phones hear it too: where one leads, and this computer still waits
+ * for what it missed, they know better. They would also take for new what they have deleted from their lists meanwhile.
+ */
+export async function copyFor({ roster, self }: Roster): Promise<Fields[]> {
+  const copy = await buildSeedCorpus();
+  const { seedDue, rejoinedAt } = roster[self] ?? {};
+  if (!_sync.phoneLeads || !seedDue) return copy;
+  const isOld = (op: Fields) => op.op === 'item' && asTime(mapIn(op, 'item').updatedAt) < asTime(rejoinedAt);
+  return copy.filter((op) => isDeletion(op) || !(LAST_COUNTS.includes(String(op.kind)) || isOld(op)));
+}
 
 /** Answers whether anything went out. */
 export async function tellReturned(answer: Roster): Promise<boolean> {
@@ -53,7 +67,7 @@ export async function tellReturned(answer: Roster): Promise<boolean> {
   const since = Math.max(0, Math.min(...needy.map((id) => heard[id] ?? 0)) - DAY);
   // Nobody else sends the one that speaks what the phones made while it was off. They tell it again for a month at most.
   const withOthers = since > 0 && needy.some((id) => speaks(id, answer));
-  const own = needy.length ? (await buildSeedCorpus()).filter((op) => isOwn(op, since, withOthers)) : [];
+  const own = needy.length ? (await copyFor(answer)).filter((op) => isOwn(op, since, withOthers)) : [];
   if (own.length && !(await kinhaven.relay.pushFull(forBothParents(own))).ok) return false;
   if (needy.length) noteLeftOut();
   for (const id of needy) {
@@ -133,6 +147,21 @@ export function unsentLostUntil(answer: Roster): Milliseconds {
   const { rejoinedAt, seedDue } = answer.roster[answer.self] ?? {};
   const isUnsent = !!seedDue && !isAuthor() && !isHelped(answer);
   return isUnsent && relayTime(answer) - asTime(rejoinedAt) < MONTH ? asTime(rejoinedAt) : 0;
+}
+
+/**
+ * The same of a computer that came out of a backup: what the one before it had received since then, nobody but the other parent's
+ * sends once more.
+ */
+export function backupLostUntil(answer: Roster): Milliseconds {
+  const { roster, devices, self } = answer;
+  const { coParent, replaces } = _sync.relay;
+  const joinedAt = asTime(roster[self]?.joinedAt);
+  const hasAll = ([id, device]: [string, Device]) =>
+    asTime(device.joinedAt) < joinedAt && asTime(devices[id]?.at) > joinedAt;
+  const isSent = coParent ? isHelped(answer) : helpers(answer).some(hasAll);
+  const isUnsent = !!replaces && !isAuthor() && !isSent;
+  return isUnsent && relayTime(answer) - joinedAt < MONTH ? joinedAt : 0;
 }
 
 /** Tells the relay that a device has its copy: until then both sides promise one. */

@@ -8,8 +8,15 @@ import { call } from '../../core/hooks';
 import { _sync } from '../../core/sync-state';
 import { isAuthor } from '../../sharing/author';
 import { isPhone, isReplaced, otherComputers } from '../../sharing/other-computers';
+import { keepsArchive } from '../../sharing/stays-here';
 import { FROM_PHONE } from '../media/unnamed';
-import { isHelped, phonesLostUntil, privateLostUntil, unsentLostUntil } from '../returned/tell-returned';
+import {
+  backupLostUntil,
+  isHelped,
+  phonesLostUntil,
+  privateLostUntil,
+  unsentLostUntil,
+} from '../returned/tell-returned';
 import { notInStep } from '../status';
 
 const DAY = 86_400_000;
@@ -21,6 +28,8 @@ const LOST =
 const PHONES_LOST = `${LOST} Photos of that time come into the folder “${FROM_PHONE}”. Captions, notes, dates and lists may be missing here, and what you have deleted may be back: your phone still shows the latest.`;
 const PRIVATE_LOST = `${LOST} What is private may be missing here: your phone still shows the latest.`;
 const UNSENT = `${LOST} Dates, lists, notes, letters, contacts and health records of that time may be missing here: your phone still shows them.`;
+const SINCE_BACKUP =
+  '💤 This computer came out of a backup. Dates, lists, notes, letters, contacts and health records from after it may be missing here: your phone still shows them.';
 
 /** What the relay saw of a device, in milliseconds. */
 interface Seen {
@@ -73,7 +82,8 @@ export function updateMachineSeen(roster: Roster): void {
     .filter(([id]) => !isReplaced(id, roster))
     .flatMap(([id, member]) => worryAbout(roster.devices[id] ?? {}, member) || []);
   const lost = phonesLostUntil(roster) ? PHONES_LOST : privateLostUntil(roster) ? PRIVATE_LOST : [];
-  const worries = [lost, unsentLostUntil(roster) ? UNSENT : [], others].flat();
+  const unsent = unsentLostUntil(roster) ? UNSENT : backupLostUntil(roster) ? SINCE_BACKUP : [];
+  const worries = [lost, unsent, others].flat();
   const { lastPull } = _sync.relay;
   const healthy = lastPull && !notInStep('relay') ? `🟢 Healthy — last synced ${fmtWhen(lastPull)}` : '';
   say('syncMachine', worries.join('  ·  ') || healthy, worries.length > 0);
@@ -134,7 +144,8 @@ function worryAbout(seen: Seen, { joinedAt, rejoinedAt, stale, seedDue }: Roster
   }
   if (stale)
     return `🖥 The other family computer hasn’t synced in ${days ? `${days}+ days` : 'a while'} — just open Kinhaven there and it catches itself up automatically (no re-invite needed). If it broke and has been replaced, it needn’t be opened any more.`;
-  if (seedDue)
+  // An archive sends no copy. Where a phone leads, another one sends at once what it has, and nobody says when that is all.
+  if (seedDue && !keepsArchive() && !_sync.phoneLeads)
     return '👋 The other family computer is back after time away — leave this app open a while so the fresh full copy can send.';
   return '';
 }
