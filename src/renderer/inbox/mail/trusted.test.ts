@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { fakeBridge } from '../../core/fake-bridge';
 import { state } from '../../core/state';
-import { distrustSender, trustedSenders, trustSender } from './trusted';
+import { distrustSender, letWritersIn, trustedSenders, trustSender } from './trusted';
 
 test('the relay’s list is read before it is changed, and changes made at once don’t undo each other', async () => {
   const said: string[] = [];
@@ -12,7 +12,7 @@ test('the relay’s list is read before it is changed, and changes made at once 
     },
   };
   vi.stubGlobal('document', { getElementById: (id: string) => (id === 'toast' ? toast : null) });
-  state.config = { emailAllowlist: ['stale@old.example'] };
+  state.config = { emailAllowlist: ['stale@old.example'], inboxAddress: 'kinhaven-1@in.example' };
   let relay: string[] | null = null;
   fakeBridge({
     'storage:set': () => true,
@@ -36,5 +36,11 @@ test('the relay’s list is read before it is changed, and changes made at once 
   relay = null;
   await distrustSender('c@phone.example');
   expect([said.at(-1), trustedSenders().length]).toEqual(['Could not save — try again', 3]);
+
+  relay = ['c@phone.example', 'nana@mail.example'];
+  await distrustSender('nana@mail.example');
+  // A newsletter goes to both.
+  await letWritersIn(['nana@mail.example', 'ed@mail.example']);
+  expect(relay).toEqual(['c@phone.example', 'ed@mail.example']);
   vi.unstubAllGlobals();
 });

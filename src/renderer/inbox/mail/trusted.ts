@@ -43,8 +43,11 @@ export function trustSender(address: string): Promise<boolean> {
   }, `✓ Added ${address}`);
 }
 
-export function distrustSender(address: string): Promise<boolean> {
-  return change((list) => list.filter((each) => each !== address), '✓ Removed');
+export async function distrustSender(address: string): Promise<boolean> {
+  const isDone = await change((list) => list.filter((each) => each !== address), '✓ Removed');
+  // Also when the next newsletter goes to them.
+  if (isDone) letInNoMore([address]);
+  return isDone;
 }
 
 /**
@@ -60,8 +63,13 @@ export async function letWritersIn(writers = familyWriters()): Promise<void> {
     const missing = due.filter((each) => !list.includes(each) && !asked.includes(each));
     return missing.length ? [...list, ...missing] : null;
   });
-  if (!isDone) return;
-  config._letIn = [...new Set([...(config._letIn ?? []), ...due])];
+  if (isDone) letInNoMore(due);
+}
+
+/** By itself, that is: a parent still may. */
+function letInNoMore(addresses: readonly string[]): void {
+  const { config } = state;
+  config._letIn = [...new Set([...(config._letIn ?? []), ...addresses])];
   void saveConfig();
 }
 
