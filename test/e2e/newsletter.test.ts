@@ -66,6 +66,8 @@ test('a month becomes a newsletter that is reworded, kept over a restart, printe
   await said(app.page, '✓ Sent to 1 recipient');
   const { sent } = relay.account();
   expect(sent.map(({ to }) => to)).toEqual([['nana@mail.example']]);
+  // Her answer gets in.
+  await expect.poll(() => relay.account().allow).toEqual(['nana@mail.example']);
   const mail = await opened(sentPage(sent[0]!));
   await mail.frameLocator('iframe').getByRole('heading', { name: 'Sandy News' }).waitFor();
   expect(await widths(mail.frameLocator('iframe').locator('article img'))).toEqual([1600, 1600]);

@@ -81,6 +81,12 @@ test('a recipe goes into the family’s own, and the relay lets go of its e-mail
   expect(await save()).toEqual(['rl-cakes Nana’s scones']);
   recipes.items = [];
   expect(await save()).toEqual(['rl-cakes Scones']);
+
+  // The other parent gets no recipe that she keeps to herself, but the e-mail.
+  recipes.lists.push({ id: 'rl-own', name: 'Hers', scope: 'private' });
+  await home.khDeskSaveRecipe((await arrives('Ingredients:\n2 lemons\n\nMethod:\nBake.')).id, 'rl-own');
+  await home.checkEmail(true);
+  expect(waiting()).toBe(1);
 });
 
 test('a link to a shared recipe is read, and never saved as if it were one', async () => {
