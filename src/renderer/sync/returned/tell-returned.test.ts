@@ -162,15 +162,17 @@ test.each([
       delete _sync.phoneLeads;
     });
     state.family = [{ id: 'ava', name: 'Ava', notes: 'Allergic to nuts' }];
-    const note = (id: string, days: number) => ({ id, updatedAt: ago(days) });
-    state.lists.notes.items = [note('maybe deleted', 9), note('new', 1)];
+    const item = (id: string, days: number) => ({ id, updatedAt: ago(days), catId: 'food' });
+    state.lists.shopping.cats = [{ id: 'food' }];
+    state.lists.shopping.items = [item('maybe deleted', 9), item('new', 1)];
+    state.lists.notes.items = [item('old note', 9)];
     const { roster, ...answer } = rosterOf({ joinedAt: now });
     const me = { seedDue: { at: ago(2) }, rejoinedAt: ago(2) };
     const copy = await copyFor({ ...answer, roster: { ...roster, me } });
     const told = copy.map(({ kind }) => kind);
     expect([told.includes('family-op'), told.includes('event-cap')]).toEqual([!phoneLeads, !phoneLeads]);
-    const notes = copy.filter(({ domain }) => domain === 'notes').map(({ item }) => (item as Moment).id);
-    expect(notes).toEqual(phoneLeads ? ['new'] : ['maybe deleted', 'new']);
+    const items = copy.filter(({ op }) => op === 'item').map((each) => (each['item'] as Moment).id);
+    expect(items).toEqual([...(phoneLeads ? [] : ['maybe deleted']), 'new', 'old note']);
     expect(copy).toContainEqual(expect.objectContaining({ id: 'hers', text: 'First steps' }));
   },
 );

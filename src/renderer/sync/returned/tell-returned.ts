@@ -29,16 +29,22 @@ const MONTH = 30 * DAY;
 const NOTED_EVERY = 7 * DAY;
 /** Phones take whatever arrives last of what these say. A new computer knows the children, and its moments say how they are. */
 const LAST_COUNTS = ['family-op', 'names-op', 'health-share-op', 'event-cap', 'event-nl', 'event-folder'];
+/** The lists from which something is deleted every day. */
+const DAILY = ['todo', 'shopping'];
 
 /**
  * All that is known here, for the family's other computers. The phones hear it too: where one leads, and this computer still waits
- * for what it missed, they know better. They would also take for new what they have deleted from their lists meanwhile.
+ * for what it missed, they know better. They would also take for new what they have deleted from their lists meanwhile. Recipes,
+ * notes and letters go all the same: a new computer may get them from nobody else.
  */
 export async function copyFor({ roster, self }: Roster): Promise<Fields[]> {
   const copy = await buildSeedCorpus();
   const { seedDue, rejoinedAt } = roster[self] ?? {};
   if (!_sync.phoneLeads || !seedDue) return copy;
-  const isOld = (op: Fields) => op.op === 'item' && asTime(mapIn(op, 'item').updatedAt) < asTime(rejoinedAt);
+  const isOld = ({ op, domain, item }: Fields) =>
+    op === 'item' &&
+    DAILY.includes(String(domain)) &&
+    asTime((item as Fields).updatedAt) < asTime(rejoinedAt);
   return copy.filter((op) => isDeletion(op) || !(LAST_COUNTS.includes(String(op.kind)) || isOld(op)));
 }
 
