@@ -162,6 +162,7 @@ test.each([
       delete _sync.phoneLeads;
     });
     state.family = [{ id: 'ava', name: 'Ava', notes: 'Allergic to nuts' }];
+    state.config.healthShare = { ava: 'private', _family: 'shared' };
     const item = (id: string, days: number) => ({ id, updatedAt: ago(days), catId: 'food' });
     state.lists.shopping.cats = [{ id: 'food' }];
     state.lists.shopping.items = [item('maybe deleted', 9), item('new', 1)];
@@ -171,6 +172,8 @@ test.each([
     const copy = await copyFor({ ...answer, roster: { ...roster, me } });
     const told = copy.map(({ kind }) => kind);
     expect([told.includes('family-op'), told.includes('event-cap')]).toEqual([!phoneLeads, !phoneLeads]);
+    const health = copy.filter(({ kind }) => kind === 'health-share-op').map(({ scope }) => scope);
+    expect(health).toEqual(phoneLeads ? ['private'] : ['private', 'shared']);
     const items = copy.filter(({ op }) => op === 'item').map((each) => (each['item'] as Moment).id);
     expect(items).toEqual([...(phoneLeads ? [] : ['maybe deleted']), 'new', 'old note']);
     expect(copy).toContainEqual(expect.objectContaining({ id: 'hers', text: 'First steps' }));

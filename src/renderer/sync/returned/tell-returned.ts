@@ -45,7 +45,9 @@ export async function copyFor({ roster, self }: Roster): Promise<Fields[]> {
     op === 'item' &&
     DAILY.includes(String(domain)) &&
     asTime((item as Fields).updatedAt) < asTime(rejoinedAt);
-  return copy.filter((op) => isDeletion(op) || !(LAST_COUNTS.includes(String(op.kind)) || isOld(op)));
+  // Whose health is private a new computer must know before anything is written on it.
+  const isToBeKnown = (op: Fields) => isDeletion(op) || op.scope === 'private';
+  return copy.filter((op) => isToBeKnown(op) || !(LAST_COUNTS.includes(String(op.kind)) || isOld(op)));
 }
 
 /** Answers whether anything went out. */
