@@ -8,6 +8,7 @@ import { provide } from '../../core/hooks';
 import { state } from '../../core/state';
 import { _sync } from '../../core/sync-state';
 import { askForPass } from '../../sharing/ask-for-pass';
+import { yieldToPhone } from '../../sharing/author';
 import { sync } from '..';
 import { updatePhoneSeen } from './roster-lines';
 import { openSync } from './sheet';
@@ -238,4 +239,12 @@ test.each([
     await vi.waitFor(() => press('syncAnew'));
   }
   await vi.waitFor(() => expect(asked).toEqual(['register']));
+});
+
+test('where a phone leads, her computer promises no copy to one that is back', async () => {
+  const back = { self: 'me', devices: {}, roster: { b: { seedDue: { at: 1 } } } };
+  const shown = async () => (await updatePhoneSeen(back), $('syncMachine').textContent);
+  expect(await shown()).toContain('so the fresh full copy can send');
+  yieldToPhone();
+  expect(await shown()).toBe('');
 });
