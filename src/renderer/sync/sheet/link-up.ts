@@ -27,8 +27,8 @@ export async function askToLinkUp(isStart = false): Promise<boolean> {
       ${
         !!replaces &&
         html`<p>
-          ${coParent || archiveOnly ? 'Most of what' : 'What'} your family has added meanwhile comes by itself
-          then. Open Kinhaven once on each phone, so that it sends what may still wait there.
+          Most of what your family has added meanwhile comes by itself then. Open Kinhaven once on each phone,
+          so that it sends what may still wait there.
         </p>`
       }
       ${coParent || archiveOnly ? byInvite() : anew()}
