@@ -120,6 +120,10 @@ test('a month without any computer is told until a parent closes it, and so is t
   expect([0, 5, 5].map(tell)).toEqual([false, true, true]);
   closeLost();
   expect([said('lostNotice'), ...[5, 0, 5, 9].map(tell)]).toEqual([null, false, false, false, true]);
+  expect(said('lostNotice')).toContain('nothing from your phone arrived here');
   // A phone leads the family now.
   expect(tell(0)).toBe(false);
+  _sync.isLostSinceBackup = true;
+  expect([tell(7), said('lostNotice')]).toEqual([true, expect.stringContaining('came out of a backup')]);
+  delete _sync.isLostSinceBackup;
 });

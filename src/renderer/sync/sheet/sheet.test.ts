@@ -185,6 +185,11 @@ test.each<[string, Partial<Roster>, lines: string[], typeof seat?]>([
   ],
   ['this one, with nobody to send it anything', { roster: { me: { seedDue: { at: 1 } } } }, ['', '', '']],
   [
+    'this one, out of a backup',
+    { roster: { me: { joinedAt: now - DAY } } },
+    ['', '💤 This computer came out of a backup', ''],
+  ],
+  [
     'this one, long away',
     { roster: { me: { stale: true } } },
     ['', '', '💤 This computer has been away a while — re-sync'],
