@@ -270,6 +270,14 @@ export function phoneThatHeard(ops: readonly Op[]): Op {
     const held: Op[] = [...document.family, ...(document.config.folders ?? []), ...document.events];
     return kind === 'names-op' || (!!id && !_deleted && held.some((each) => each['id'] === id));
   };
+  // A to-do that a phone ticks off and opens again: where every computer hears of the latter first none deletes its date, and the
+  // next copy has it.
+  const isDateKept = (date: string, { item, ts }: Op): boolean => {
+    const isOpened = ({ from, item: told, ts: at }: Op) =>
+      from === undefined && told?.id === item?.id && told?.done === false && at > ts;
+    const isDeletion = ({ kind, id, _deleted }: Op) => kind === 'calendar' && id === date && !!_deleted;
+    return ops.some(isOpened) && !ops.some(isDeletion);
+  };
   const fold = (op: Op): void => {
     const { child, person } = op;
     // A full copy names these too.
@@ -315,7 +323,7 @@ export function phoneThatHeard(ops: readonly Op[]): Op {
       if ('fileMoment' in effect) {
         const { eventId, folderId } = effect.fileMoment;
         document.events.find(({ id }: Op) => id === eventId).folderId = folderId;
-      } else if ('calEventDelete' in effect) {
+      } else if ('calEventDelete' in effect && !isDateKept(effect.calEventDelete, op)) {
         fold({ kind: 'calendar', id: effect.calEventDelete, _deleted: true, updatedAt: op.ts });
       }
     }
