@@ -11,6 +11,8 @@ const PASS_MS = 250;
 const WRITING = 80;
 const LONGEST = 480;
 const QUIET = 40;
+/** So long a computer keeps a new line that a phone takes out. */
+const CROSSING_MS = 20_000;
 
 let pages: Page[];
 beforeEach(async () => {
@@ -132,8 +134,12 @@ test('a note that all write into at once comes to rest with one text and all lin
     await write(writer, (text) => `${text}\nA gift`);
     for (let i = 0; i < LONGEST && !textOn(other).includes('gift'); i++) await pass();
     await takeOut();
-    // Whoever has just written it may take that for a text that crossed, but only once.
-    if ((await rest()).includes('A gift')) await takeOut();
+    // Whoever has just written it may take that for a text that crossed, but only once. Where a phone takes it out, so may each
+    // computer that has just got the line.
+    if ((await rest()).includes('A gift')) {
+      if (!other) await vi.advanceTimersByTimeAsync(CROSSING_MS);
+      await takeOut();
+    }
     expect(await rest(), `deleted, history ${seed}`).not.toContain('A gift');
   }
 }, 600_000);
