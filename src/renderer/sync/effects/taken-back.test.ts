@@ -110,7 +110,8 @@ test('nothing is asked while a parent writes, nor of what has come back or been 
   onLine = () => line.focus();
   line.blur();
   await vi.waitFor(() => expect(document.activeElement).toBe(line));
-  expect(await Promise.race([Promise.all(passes), aWhile()])).toBeUndefined();
+  await aWhile();
+  expect(asked).not.toHaveBeenCalled();
   onLine = () => undefined;
   line.blur();
   expect((await Promise.all(passes)).flat()).toEqual([expect.stringMatching(/“The sea” was deleted/)]);
