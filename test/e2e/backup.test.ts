@@ -167,7 +167,8 @@ test('whoever has restored the wrong backup takes everything back, and is still 
   await act(app.page, 'saveMoment', {}, { '.composer textarea': 'Since the backup' });
   await act(app.page, 'editEvent', { id: 'm1' });
   await act(app.page, 'saveEventEdit', {}, { '.dialog textarea': 'First steps' });
-  await app.page.locator('.moment').getByText('First steps').waitFor();
+  const shown = async () => JSON.stringify((await phone.readSnapshot())?.timeline);
+  await expect.poll(shown, { timeout: 30_000 }).toContain('First steps');
   choose.next((made as { dest: string }).dest);
   await app.page.evaluate(() => kinhaven.backup.restore());
   await app.reopened();
@@ -176,7 +177,6 @@ test('whoever has restored the wrong backup takes everything back, and is still 
   expect(await page.getByText('Since the backup').count()).toBe(0);
   await phone.addMoment({ text: 'In the meantime' });
   await page.locator('.moment').getByText('In the meantime').waitFor();
-  const shown = async () => JSON.stringify((await phone.readSnapshot())?.timeline);
   await expect.poll(shown, { timeout: 30_000 }).toContain('In the meantime');
 
   await act(page, 'switchView', { view: 'data' });
