@@ -72,7 +72,7 @@ export function createFamilies(
   };
   /**
    * Whoever has lost the phone that led the family types the children in again on the next one, where each gets another id. An
-   * archive computer can only follow; any other lets that phone in itself.
+   * archive computer can only follow; any other of hers lets that phone in itself.
    */
   const mayBeAnew = (kids: Joining['kids']) => {
     const family = config().archiveMachine ? familyIn(dataDir) : null;
