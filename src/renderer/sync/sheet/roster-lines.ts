@@ -27,7 +27,7 @@ const LOST =
   '💤 For a while nothing from your phone arrived here, and what it sends is kept for a month only.';
 const PHONES_LOST = `${LOST} Photos of that time come into the folder “${FROM_PHONE}”. Captions, notes, dates and lists may be missing here, and what you have deleted may be back: your phone still shows the latest.`;
 const PRIVATE_LOST = `${LOST} What is private may be missing here: your phone still shows the latest.`;
-const UNSENT = `${LOST} Dates, lists, notes, letters, contacts and health records of that time may be missing here: your phone still shows them.`;
+const UNSENT = `${LOST} Some of what it sent then may be missing here: your phone still shows it.`;
 const SINCE_BACKUP =
   '💤 This computer came out of a backup. Dates, lists, notes, letters, contacts and health records from after it may be missing here: your phone still shows them.';
 
