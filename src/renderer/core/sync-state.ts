@@ -1,5 +1,5 @@
-// What the page last heard from the host about syncing. The sync engine writes it, and the notice of a lost access writes
-// that loss; everybody may read it.
+// What the page last heard from the host about syncing. The sync engine writes it, the notice of a lost access that loss, and
+// `sharing/author` whether a phone leads; everybody may read it.
 
 import type { KeystoreTrouble } from '../../shared/bridge/secrets';
 import type { Milliseconds } from '../../shared/document';
@@ -30,7 +30,7 @@ export interface SyncState {
    * this one joined, and no other computer tells it again.
    */
   mayLack?: boolean;
-  /** Whether a phone leads the family, on a computer that catches up from it. Of one that may speak itself `sharing/author` knows. */
+  /** Whether a phone leads the family, as this computer read last. One that another of hers speaks for doesn’t look. */
   phoneLeads?: boolean;
 }
 

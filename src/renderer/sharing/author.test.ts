@@ -177,12 +177,12 @@ test('nobody speaks before they have read what the phones have, nor while a phon
   await expect(look()).rejects.toThrow('offline');
   expect(isAuthor()).toBe(false);
   copy = () => ({ cp: 1 });
-  expect([await look(), await look(), reads]).toEqual([false, false, 2]);
+  expect([await look(), await look(), reads, _sync.phoneLeads]).toEqual([false, false, 2, true]);
   copy = () => null;
   vi.setSystemTime(Date.now() + HOUR + 1);
-  expect([await look(), await look(), reads]).toEqual([true, true, 3]);
+  expect([await look(), await look(), reads, _sync.phoneLeads]).toEqual([true, true, 3, false]);
   yieldToPhone();
-  expect([isAuthor(), await look()]).toEqual([false, false]);
+  expect([isAuthor(), await look(), _sync.phoneLeads]).toEqual([false, false, true]);
   vi.setSystemTime(Date.now() + HOUR + 1);
   expect(await look()).toBe(true);
   // Another one may have spoken while this computer slept.

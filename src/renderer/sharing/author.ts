@@ -69,6 +69,7 @@ export async function becomesAuthor(roster: Result<Roster>): Promise<boolean> {
   if (account !== read.account || age > (read.phoneLeads ? HOUR : READ_EVERY)) {
     reading ??= readPhonesCopy().then((phoneLeads) => {
       read = { at: Date.now(), account, phoneLeads };
+      _sync.phoneLeads = phoneLeads;
       isSpeaking = !phoneLeads;
     });
     await reading.finally(() => (reading = undefined));
@@ -80,6 +81,7 @@ export async function becomesAuthor(roster: Result<Roster>): Promise<boolean> {
 export function yieldToPhone(): void {
   isSpeaking = false;
   read = { at: Date.now(), account: _sync.relay.account, phoneLeads: true };
+  _sync.phoneLeads = true;
 }
 
 /**

@@ -146,6 +146,8 @@ test('a computer out of a backup takes in what came since the phones lead the fa
   await becomesAuthor({ ok: true, self: 'me', roster: { me: { joinedAt: 1 } }, devices });
   const moments = (await _hubCatchUp(noArrivals('admin'))).flatMap(({ kind, id }) => (kind ? [] : [id]));
   delete _sync.relay.replaces;
+  // Any other one of hers takes nothing from there, and knows all the same who leads.
+  expect(await _hubCatchUp(noArrivals('admin'))).toEqual([]);
   expect(_sync.phoneLeads).toBe(true);
   expect(moments.length).toBeGreaterThan(0);
   expect(Object.keys(state.config._fromPhones ?? {})).toEqual(moments);

@@ -43,10 +43,7 @@ let hasForced = false;
 let _hubCatchUpTag = '';
 
 export async function _hubCatchUp(arrivals: Arrivals): Promise<Fields[]> {
-  if (!state.config.isCoParent && !keepsArchive() && !(isOfBackup() && isUnheardByPhones())) {
-    _sync.phoneLeads = false;
-    return [];
-  }
+  if (!state.config.isCoParent && !keepsArchive() && !(isOfBackup() && isUnheardByPhones())) return [];
   const isKnown = Math.abs(Date.now() - looked.at) < LOOK_AGAIN && looked.accountsSeen === accountsSeen;
   if (isKnown) return [];
   // What was lost here is in one that was seen already.

@@ -89,6 +89,22 @@ test('a computer that comes back gets what was made and changed here meanwhile, 
   expect(supplied).toEqual(['hers']);
 });
 
+test('where the phones lead, nobody counts as supplied by one that was off in the same month', async () => {
+  onTestFinished(() => {
+    delete _sync.phoneLeads;
+  });
+  const isSupplied = async (phoneLeads: boolean, rejoinedAt: number) => {
+    _sync.phoneLeads = phoneLeads;
+    state.config._heardUntil = { hers: ago(70) };
+    supplied = [];
+    const { roster, ...answer } = rosterOf({ rejoinedAt: ago(1), seedDue: { at: ago(1) } });
+    await tellReturned({ ...answer, roster: { ...roster, me: { joinedAt: ago(300), rejoinedAt } } });
+    return supplied.length > 0;
+  };
+  expect([await isSupplied(true, ago(5)), await isSupplied(true, ago(60))]).toEqual([false, true]);
+  expect(await isSupplied(false, ago(5))).toBe(true);
+});
+
 test('the family’s own computer waits for nothing when there is no other one', async () => {
   const { roster, devices, ...rest } = rosterOf({ seedDue: { at: now } });
   await endOwnWait({ ...rest, roster, devices, self: 'hers' });

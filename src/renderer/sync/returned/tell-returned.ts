@@ -57,6 +57,9 @@ export async function tellReturned(answer: Roster): Promise<boolean> {
   const heard = (state.config._heardUntil ??= {});
   const { coParentSeeded: seeded = {} } = state.config;
   const joinedAt = asTime(roster[self]?.joinedAt);
+  // What a leading phone sent while both were off, nobody else has.
+  const missedToo = (device: Device) =>
+    !!_sync.phoneLeads && asTime(roster[self]?.rejoinedAt) > owedSince(device) - MONTH;
   const needy: string[] = [];
   let isNoted = false;
   for (const [id, device] of otherComputers(answer)) {
@@ -81,7 +84,7 @@ export async function tellReturned(answer: Roster): Promise<boolean> {
   for (const id of needy) {
     heard[id] = now;
     // All others get their copy from the one that speaks for the family. It has now what there is for it.
-    if (roster[id]!.seedDue && speaks(id, answer)) void supplied(id);
+    if (roster[id]!.seedDue && speaks(id, answer) && !missedToo(roster[id]!)) void supplied(id);
   }
   if (isNoted || needy.length) await saveConfig();
   return own.length > 0;
