@@ -46,11 +46,6 @@ export function isUnheardByPhones(): boolean {
   return isAdmins() && !isSpeaking && (isBehind || read.phoneLeads);
 }
 
-/** Whether a phone leads the family, as far as this computer has read. */
-export function isLedByPhone(): boolean {
-  return !!_sync.phoneLeads || (isAdmins() && read.phoneLeads);
-}
-
 /**
  * Asked on every pass. Whoever begins to speak reads first what the phones have; rejects while that can't be read, and then
  * this computer says nothing.

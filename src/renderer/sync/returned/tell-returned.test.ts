@@ -4,7 +4,6 @@ import type { Moment } from '../../../shared/document';
 import { fakeBridge } from '../../core/fake-bridge';
 import { ensureLettersCards, ensureLists, ensureMemory, state } from '../../core/state';
 import { _sync } from '../../core/sync-state';
-import { yieldToPhone } from '../../sharing/author';
 import { backupLostUntil, copyFor, endOwnWait, tellReturned, unsentLostUntil } from './tell-returned';
 
 const DAY = 86_400_000;
@@ -169,13 +168,12 @@ test('where the phones lead, one out of a backup lacks what came after that, unl
 });
 
 test.each([
-  ['leads', true, () => void (_sync.phoneLeads = true)],
-  ['doesn’t lead', false, () => undefined],
-  ['leads, and hers would speak otherwise', true, yieldToPhone],
+  ['leads', true],
+  ['doesn’t lead', false],
 ])(
   'after a month off a computer tells no old words of children and captions where a phone %s',
-  async (_, phoneLeads, learn) => {
-    learn();
+  async (_, phoneLeads) => {
+    _sync.phoneLeads = phoneLeads;
     onTestFinished(() => {
       delete _sync.phoneLeads;
     });

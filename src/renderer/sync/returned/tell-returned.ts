@@ -8,7 +8,7 @@ import { asTime, mapIn, type Fields } from '../../../shared/ops-reducer/foreign'
 import { myRole } from '../../core/basics';
 import { saveConfig, state } from '../../core/state';
 import { _sync } from '../../core/sync-state';
-import { isAuthor, isLedByPhone, speaks } from '../../sharing/author';
+import { isAuthor, speaks } from '../../sharing/author';
 import { forBothParents } from '../../sharing/door';
 import { isDeletion, kindOf } from '../../sharing/kinds';
 import { noteLeftOut } from '../../sharing/once-shared';
@@ -40,7 +40,7 @@ const DAILY = ['todo', 'shopping'];
 export async function copyFor({ roster, self }: Roster): Promise<Fields[]> {
   const copy = await buildSeedCorpus();
   const { seedDue, rejoinedAt } = roster[self] ?? {};
-  if (!isLedByPhone() || !seedDue) return copy;
+  if (!_sync.phoneLeads || !seedDue) return copy;
   const isOld = ({ op, domain, item }: Fields) =>
     op === 'item' &&
     DAILY.includes(String(domain)) &&

@@ -6,7 +6,7 @@ import { $, toast } from '../../core/basics';
 import { fmtWhen } from '../../core/dates';
 import { call } from '../../core/hooks';
 import { _sync } from '../../core/sync-state';
-import { isAuthor, isLedByPhone } from '../../sharing/author';
+import { isAuthor } from '../../sharing/author';
 import { isPhone, isReplaced, otherComputers } from '../../sharing/other-computers';
 import { keepsArchive } from '../../sharing/stays-here';
 import { FROM_PHONE } from '../media/unnamed';
@@ -145,7 +145,7 @@ function worryAbout(seen: Seen, { joinedAt, rejoinedAt, stale, seedDue }: Roster
   if (stale)
     return `🖥 The other family computer hasn’t synced in ${days ? `${days}+ days` : 'a while'} — just open Kinhaven there and it catches itself up automatically (no re-invite needed). If it broke and has been replaced, it needn’t be opened any more.`;
   // An archive sends no copy. Where a phone leads, another one sends at once what it has, and nobody says when that is all.
-  if (seedDue && !keepsArchive() && !isLedByPhone())
+  if (seedDue && !keepsArchive() && !_sync.phoneLeads)
     return '👋 The other family computer is back after time away — leave this app open a while so the fresh full copy can send.';
   return '';
 }

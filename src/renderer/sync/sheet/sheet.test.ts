@@ -8,7 +8,6 @@ import { provide } from '../../core/hooks';
 import { state } from '../../core/state';
 import { _sync } from '../../core/sync-state';
 import { askForPass } from '../../sharing/ask-for-pass';
-import { yieldToPhone } from '../../sharing/author';
 import { sync } from '..';
 import { updatePhoneSeen } from './roster-lines';
 import { openSync } from './sheet';
@@ -250,6 +249,7 @@ test('where a phone leads, her computer promises no copy to one that is back', a
   const back = { self: 'me', devices: {}, roster: { b: { seedDue: { at: 1 } } } };
   const shown = async () => (await updatePhoneSeen(back), $('syncMachine').textContent);
   expect(await shown()).toContain('so the fresh full copy can send');
-  yieldToPhone();
+  _sync.phoneLeads = true;
   expect(await shown()).toBe('');
+  delete _sync.phoneLeads;
 });
