@@ -138,7 +138,7 @@ const HOURS_OF = anyOf(
   `\\b(?:(?<!\\b(?:\\d+|${NUMBERS.join('|')})\\s)hours|daily|I work)\\b|\\btimes:`,
   '\\bopen (?:(?:from|between) )?\\d',
   // `Monday to Friday 8am - 6pm, Saturdays 9am - 1pm`
-  '\\b(?:weekdays|fri(?:day)?)\\b[^\\n]{0,40}\\b(?:satur|sun)days\\b',
+  '\\b(?:weekdays|(?:mon|tue|wed|thu)\\w* ?(?:to|through|thru|[-–]) ?fri(?:day)?)\\b[^\\n]{0,40}\\b(?:satur|sun)days\\b',
   `\\b(?:open|closed)\\b[^\\n]{0,80}\\b(?:every|each|(?:${WEEKDAYS.join('|')})s)\\b`,
 );
 
@@ -160,8 +160,11 @@ const PAST = anyOf(
 const DID = anyOf(
   `\\b(?:we|i|he|she|they|it|year \\d+) (?:all )?(?!${PLANNED})[a-z]+ed\\b`,
   `(?<!\\b(?:have|has|['’]ve|is|are|be) (?:\\w+ )?)\\b(?!${PLANNED})[a-z]+ed (?:the|their|his|her|our|my|an?|\\d+)\\b`,
-  '\\b(?:ate|became|began|broke|chose|drew|drove|flew|forgot|grew|had an?|ran|rode|sang|spent|swam|threw|took|woke|wore|wrote)\\b',
+  '\\b(?:ate|became|began|broke|chose|drew|drove|flew|grew|had an?|ran|rode|sang|spent|swam|threw|took|woke|wore|wrote)\\b',
 );
+/** What else the day may be of: `we decorated the hall for the disco on` Tuesday, `I noticed that he has football on` Tuesday. */
+const OF_ANOTHER =
+  /\b(?:(?:about|for|of) (?:an?|the|our)|that|is|are|has|have|could|feed|called|attached|mentioned)\b/i;
 /** `Ava turned six, and we have a party on` Saturday. */
 const BREAK =
   /[;\n]|[,:](?!\d)|[.!?](?=\s)|\s[-–—]\s|\b(?:but|so(?!\s(?:many|much)\b)|because)\b|\band\b(?=\s(?:we|i|it|they|he|she|there|on|will|please)\b)/i;
@@ -169,15 +172,14 @@ const BREAK =
 function looksBack({ date, lead, tail }: Mention): boolean {
   const clause = `${lead.split(BREAK).at(-1)}${date.raw}${tail.replace(/^,/, '').split(BREAK)[0]}`;
   if (/\b(?:will|would|can|must|please)\b/i.test(clause) || /\bfor\s+$/i.test(lead)) return false;
-  // But `we decorated the hall for the disco on` Tuesday.
-  const isTold = /\bon\s+$/i.test(lead) && !/\bfor (?:an?|the|our)\b/i.test(clause);
+  const isTold = /\bon\s+$/i.test(lead) && !OF_ANOTHER.test(clause);
   return PAST.test(clause) || (isTold && DID.test(clause));
 }
 
 /** Another than the coming one, or any. But below `Choir as usual` the next line begins with its own day. */
-const NAMED_DAY = /\b(?:an?|any|the|that|usual|following|since|black|happy) +$/i;
+const NAMED_DAY = /\b(?:an?|any|the|that|following|since|black|happy)\s+$|\busual +$/i;
 /** `Thank you for your` Friday `letter`. But `our` Saturday `match starts at 10.30am`. */
-const OWN_DAY = /\b(?:our|your|my|his|her|their) +$/i;
+const OWN_DAY = /\b(?:our|your|my|his|her|their)\s+$/i;
 
 const NAMES_YEAR = /\d{4}|\d\D\d+\D\d\d$/;
 /** Further ahead, a date without a year may be one that is over. */
@@ -244,11 +246,14 @@ export const OFF: readonly Reason[] = [
   {
     name: 'the heading of a week',
     example: 'Week commencing [11 January]\nTuesday: football',
-    // But `Clubs begin the week of 11 January.`
-    holds: ({ line, day, lead, tail }, { mentions }) =>
-      (line === 0 ? WEEK_OF : WEEK_HEADING).test(lead) &&
-      /^\W*?(?:\n|$)/.test(tail) &&
-      mentions.some((other) => other.line > line && other.day >= day && other.day < day + 7),
+    // But `Clubs begin the week of 11 January.`, and so may a subject say above the one day by which to answer.
+    holds: ({ line, day, lead, tail }, { mentions }) => {
+      if (!/^\W*?(?:\n|$)/.test(tail)) return false;
+      const { length } = mentions.filter(
+        (other) => other.line > line && other.day >= day && other.day < day + 7,
+      );
+      return WEEK_HEADING.test(lead) ? length > 0 : line === 0 && length > 1 && WEEK_OF.test(lead);
+    },
   },
   {
     name: 'when a shop or a practice is open',
@@ -301,7 +306,7 @@ export const VAGUE: readonly Reason[] = [
     name: 'the last one, or one of a month',
     example: 'The first [Friday] of the month',
     upTo: EXPLICIT - 1,
-    holds: ({ lead }) => /\b(?:last|first|second|third|fourth|fifth|1st|2nd|3rd|4th|5th) +$/i.test(lead),
+    holds: ({ lead }) => /\b(?:last|first|second|third|fourth|fifth|1st|2nd|3rd|4th|5th)\s+$/i.test(lead),
   },
   {
     name: 'looked back on',

@@ -87,9 +87,9 @@ const YEAR = '(?:,?\\s+(\\d{4}))?';
 /** Behind a weekday: `16th`, and the 16 of `Sat 16, 2pm`, which is no hour. */
 const NTH = `(?:\\s*,)?\\s*\\(?(?:the\\s+)?(\\d{1,2})(?:(?:st|nd|rd|th)\\b|(?<=\\D(?:1[3-9]|2\\d|3[01]))\\b(?![:./]\\d|${TO}\\d|${HOURS})|(?=(?:\\s*,|\\s+at|\\s+from)?\\s+\\d{1,2}(?:[:.]\\d\\d)?(?:${TO}\\d{1,2}(?:[:.]\\d\\d)?)?${HOURS}))`;
 const NTH_DAY = `(?:this\\s+)?(${WEEKDAY})${NTH}`;
-/** `On the 29th after school`, but not `on the 4th floor`. */
+/** `On the 29th after school`, but not `on the 4th floor` nor `for the 4th and 5th graders`. */
 const THE_NTH =
-  '(?<=\\b(?:on|by|from|until|before|be|is|of|for)\\s+)the\\s+(\\d{1,2})(?:st|nd|rd|th)(?=\\W*(?:$|\\n)|[.,;:!?)]|\\s+(?:\\W|\\d|at|from|to|until|after|before|and|or|for|if|so|because|when|the|we|I)\\b)';
+  '(?<=\\b(?:on|by|from|until|before|be|is|of|for)\\s+)the\\s+(\\d{1,2})(?:st|nd|rd|th)(?!(?:\\W+(?:(?:and|or)\\s+)?\\d+(?:st|nd|rd|th))+\\s+grade)(?=\\W*(?:$|\\n)|[.,;:!?)]|\\s+(?:\\W|\\d|at|from|to|until|after|before|and|or|for|if|so|because|when|the|we|I)\\b)';
 /** `Sunday week` is another Sunday, and `Sat 1/23` and `Wed 11.11.` are no weekdays that the rules know. */
 const WEEKDAY_ALONE = `(${WEEKDAY})(?!${NTH}|\\s+(?:week\\b(?!\\s+\\d)|fortnight\\b|after\\s+next\\b)|(?:\\s*,)?\\s*\\d{1,2}(?:/\\d|\\.(?:0?[1-9]|1[0-2])\\.))`;
 const HALF = `${LEAD}(?:${DAY_MONTH}|${MONTH_DAY})${YEAR}`;
