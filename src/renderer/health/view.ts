@@ -159,7 +159,7 @@ function recentDoses(now = Date.now()): Html | null {
           <div>
             <b>${med?.name}${med?.dose && ` · ${med.dose}`}</b>
             <small>
-              ${personName(kidId)} ·
+              <bdi>${personName(kidId)}</bdi> ·
               <span class="${isRecent && 'warn'}">
                 ${isRecent && '⚠️ '}${agoText(toDate(ts).getTime(), now)} — ${fmtWhen(ts)}
               </span>

@@ -19,7 +19,7 @@ export function renderSidebar(): void {
           data-id="${child.id}"
           title="Edit ${name} — photo & details"
         >
-          ${faceOf(child)}<span class="name">${name}${age && ` · ${age}`}</span>
+          ${faceOf(child)}<span class="name"><bdi>${name}</bdi>${age && ` · ${age}`}</span>
         </button>`;
       })}
       <button data-key="new" data-do="openChildEditor" title="Add a child">＋ Add a child</button>`,

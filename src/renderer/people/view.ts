@@ -71,7 +71,7 @@ function birthdays(near: readonly UpcomingBirthday[]): Html | null {
 function birthdayRow({ kind, id, name, turning, date, days }: UpcomingBirthday): Html {
   const words = birthdayLabel(days);
   const what = html`<span>
-    <b>${name}</b>${turning > 0 && ` turns ${turning}`} ·
+    <b dir="auto">${name}</b>${turning > 0 && ` turns ${turning}`} ·
     ${writeDate(date, { day: 'numeric', month: 'short' })} ${words && html`· <em>${words}</em>`}
   </span>`;
   const isContact = kind === 'person';
