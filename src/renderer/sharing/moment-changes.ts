@@ -58,8 +58,9 @@ export function changeIn(op: Fields): { moment: Moment | undefined; kind: Moment
 
 /** To tell of a change that is made now. `changed`: the one part that was, where it tells of more. */
 export function changeOf(moment: Moment, kind: MomentChange, changed: string): Told {
-  const op = CHANGES[kind](moment);
-  return changed ? { ...op, _at: writtenTimes(op, moment, changed) } : op;
+  if (!changed) return CHANGES[kind](moment);
+  const op = asKnown(moment, kind);
+  return { ...op, _at: writtenTimes(op, moment, changed) };
 }
 
 /** What was ever changed about a moment. */
@@ -71,7 +72,7 @@ export function everChanged({ photoEditedAt, _at: times = {} }: Moment): MomentC
 
 /** All of that, as it is now. */
 export function asItIsNow(moment: Moment): Told[] {
-  return everChanged(moment).map((kind) => CHANGES[kind](moment));
+  return everChanged(moment).map((kind) => asKnown(moment, kind));
 }
 
 /** Tells of a change some time after it was made: what was written elsewhere since is later. */
@@ -82,12 +83,22 @@ export function tellLater(moment: Moment, kind: MomentChange, again = 0): void {
 
 /** A change with the time at which it was made. */
 export function asWritten(moment: Moment, kind: MomentChange): Told & { ts: Milliseconds } {
-  const op = CHANGES[kind](moment);
+  const op = asKnown(moment, kind);
   op._at = writtenTimes(op, moment);
   // Everybody has the picture that nobody edited here.
   if (op.kind === 'photo-edit' && !moment.photoEditedAt) delete op.photo;
   const ts = Math.max(...Object.values(op._at), (kind === 'photo-edit' && moment.photoEditedAt) || 1);
   return { ...op, ts };
+}
+
+/**
+ * Whose a moment is may not have been heard of here yet. Phones ask for no times, and would take it for the latest word that it is
+ * nobody's.
+ */
+function asKnown(moment: Moment, kind: MomentChange): Told {
+  const op = CHANGES[kind](moment);
+  if (op.kind === 'event-folder' && !moment.kidId && !moment._at?.['kidId']) delete op.meta!.kidId;
+  return op;
 }
 
 /** When each part of a change was written, but for what is changed with it. What was never changed is as old as the moment. */

@@ -366,6 +366,31 @@ test('who a moment is about is told without undoing a later move', async () => {
   );
 });
 
+test('whose a photo is stays on the phones, whoever tells of its move before hearing of that', async () => {
+  const folderId = await familyFolder('Trip');
+  await hers!.moments.addEvent({ id: 'm', text: '', folderId });
+  await push(hers);
+  // Her other one is closed as soon as it has the photo.
+  for (const page of [his, second]) await pull(page);
+  await on(his).filing.fileMomentToFolder(his!.state.events[0]!, null, { received: false });
+  his!.outbox.emitSyncOp({ kind: 'event-folder', eventId: 'm', folderId: null });
+  await push(his);
+  const meta = { kidId: 'ava' };
+  const tagged = { id: 'phone', kind: 'event-folder', eventId: 'm', folderId, meta, _role: 'admin' };
+  mail.get(second!)!.push({ ...tagged, ts: (now += SECOND) });
+  await push(second);
+  await pull(second);
+  await push(second);
+  // Phones take whatever comes last for the latest word.
+  const told = [...mail.get(his!)!, ...(await on(his).fullCopy())].filter(
+    ({ kind }) => kind === 'event-folder',
+  );
+  expect(told.map(({ folderId: home, meta: more }) => [home, more])).toEqual(
+    Array(2).fill([null, { type: 'moment' }]),
+  );
+  expect(second!.state.events[0]!.kidId).toBe('ava');
+});
+
 test.each(['his', 'hers', 'her other one'])(
   'a health record that her phone makes private is hers alone, also where %s was off for a summer and gets a full copy',
   async (which) => {
