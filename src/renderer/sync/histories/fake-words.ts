@@ -18,6 +18,8 @@ export type Witness = ReturnType<typeof createWitness>;
 
 export function createWitness() {
   const words = new Map<string, Word>();
+  /** All that each of them ever said. */
+  const former = new Map<string, Set<string>>();
   const deleted = new Set<string>();
   const hidden = new Set<string>();
   const before = new Map<Page, Map<string, Word>>();
@@ -26,6 +28,7 @@ export function createWitness() {
     new Map(state.calendar.events.map(({ id, title, scope }) => [id, scope === 'private' ? null : title]));
 
   const note = (id: string, word: Word): void => {
+    former.set(id, (former.get(id) ?? new Set()).add(word.text));
     if (word.at >= (words.get(id)?.at ?? 0)) words.set(id, word);
   };
   return {
@@ -94,6 +97,8 @@ export function createWitness() {
         const todo = `td-${id.replace(' ', '-')}`;
         const ofTodo = here.get(todo) ?? words.get(todo);
         if (id.startsWith('due ') && (said === undefined || said === ofTodo?.text)) return true;
+        // Once that is ticked off the date follows it no further, and keeps what it was called until then.
+        if (said !== undefined && done.has(todo) && former.get(todo)?.has(said)) return true;
         if (!older || done.has(id)) return said !== undefined;
         return said !== undefined && (said === text || (!dates.has(id) && or.includes(said)));
       };
