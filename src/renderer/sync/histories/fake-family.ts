@@ -264,6 +264,8 @@ export type Page = Awaited<ReturnType<typeof openPage>>;
 /** The document of a phone that heard of all this in the order of its stamps. */
 export function phoneThatHeard(ops: readonly Op[]): Op {
   const document: Op = { config: {}, events: [], people: [], family: [], calendar: {}, hidden: {} };
+  /** Whose the records were that were deleted for good. */
+  const deleted = new Map<string, Op>();
   const isHeldChild = (child: Op) => document.family.some(({ id }: Op) => id === child['id']);
   const isKnown = ({ kind, child, folder, eventId }: Op) => {
     const { id, _deleted } = child ?? folder ?? { id: kind !== 'event-del' && eventId };
@@ -299,6 +301,8 @@ export function phoneThatHeard(ops: readonly Op[]): Op {
     const told = { ...structuredClone(op), ...(op['_made'] && { _role: op['_made'] }) };
     const recordIn = () => document.events.find(({ id }: Op) => id === op['id']);
     const { _role, addedAt } = recordIn() ?? {};
+    const doomed = op['kind'] === 'event-del' && document.events.find(({ id }: Op) => id === op['eventId']);
+    if (doomed) deleted.set(doomed.id, { _role: doomed._role, addedAt: doomed.addedAt });
     const { effects } = applyOp(document, told, { now: () => stampOf(op), uid: () => 'new' });
     if (op['kind'] === 'health-op' && op['op'] === 'delete') {
       document.hidden[op['id']] ??= { _role, addedAt };
@@ -306,6 +310,9 @@ export function phoneThatHeard(ops: readonly Op[]): Op {
       // It isn't hidden any more, whoever deletes it then, and the next copy knows whose it is.
       Object.assign(recordIn(), document.hidden[op['id']]);
       document.hidden[op['id']] = null;
+    } else if (op['kind'] === 'health-op' && !addedAt && deleted.has(op['id'])) {
+      // So does it of one that a phone writes anew though it was deleted.
+      Object.assign(recordIn(), deleted.get(op['id']));
     }
     // In the next copy a moment has left the letters with its card.
     const filed =
