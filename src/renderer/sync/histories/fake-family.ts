@@ -324,7 +324,10 @@ export function phoneThatHeard(ops: readonly Op[]): Op {
     );
     const isGone = ({ id, _deleted, updatedAt }: Op) =>
       !!_deleted && id === op['id'] && updatedAt > op['updatedAt'];
-    if (todo && op['from'] === undefined && op['title'] && !ops.some(isGone))
+    // It may only have been private for a while.
+    const isHeard = ({ from, id, title }: Op) =>
+      from !== undefined && id === op['id'] && title === op['title'];
+    if (todo && op['from'] === undefined && op['title'] && (!ops.some(isGone) || ops.some(isHeard)))
       Object.assign(todo, { text: op['title'], updatedAt: op['updatedAt'] });
     for (const effect of effects) {
       if ('fileMoment' in effect) {
