@@ -126,7 +126,7 @@ const WAS =
   /\b(?:(?:was|were|originally|previously)(?:\s+(?:originally|previously|going|to|be|held|born|scheduled|planned|due|set|meant|supposed|for|on|the))*\s+|(?:d\.?o\.?b|date\s+of\s+birth|born(?:\s+on)?)\W*)$/i;
 
 const OFFER_ENDS =
-  /\b(?:(?:sale|offer|hurry|prices|code),?|(?:discount|free delivery|\d+% off)\b[^.!?\n]{0,30}) (?:(?:is|are) )?(?:valid|(?:must )?ends?|until|till)\b[^.!?\n]*$/i;
+  /\b(?:(?:sale|offer|hurry|prices|code),?|(?:discount|free delivery|\d+% off)\b[^.!?\n]{0,30}) (?:(?:is|are) )?(?:valid(?! on\b)|(?:must )?ends?|until|till)\b[^.!?\n]*$/i;
 
 const WEEK_HEADING = new RegExp(`(?:^|\\n)\\W*${WEEK_OF.source}`, 'i');
 
@@ -156,13 +156,13 @@ const PAST = anyOf(
   "\\b(?:born|did you|won(?!['’])|for (?:coming|having|joining))\\b",
   '\\b(?:we|they|i|he|she) (?:all )?(?:had|made|did|met|took|got|wrote)\\b(?! to\\b|.*\\bfor\\b)',
 );
-/** Before `on` Tuesday: `we walked`, `Mr Lee presented the cups`, `Year 4 sang`. But `we have opened a class on` Tuesday. */
+/** On Tuesday `we walked`, `Mr Lee presented the cups`, `Year 4 sang`. But `we have opened a class`. */
 const DID = anyOf(
   `\\b(?:we|i|he|she|they|it|year \\d+) (?:all )?(?!${PLANNED})[a-z]+ed\\b`,
-  `(?<!\\b(?:have|has|['’]ve|is|are|be) (?:\\w+ )?)\\b(?!${PLANNED})[a-z]+ed (?:the|their|his|her|our|my|an?|\\d+)\\b`,
+  `(?<!\\b(?:have|has|['’]ve|is|are|be) (?:\\w+ )?)\\b(?!${PLANNED})[a-z]+ed (?:the|their|his|her|our|my|an?)\\b`,
   '\\b(?:ate|became|began|broke|chose|drew|drove|flew|grew|had an?|ran|rode|sang|spent|swam|threw|took|woke|wore|wrote)\\b',
 );
-/** What else the day may be of: `we decorated the hall for the disco on` Tuesday, `I noticed that he has football on` Tuesday. */
+/** But on Tuesday `we see a play called The Owl`, `we feed the ducks`. */
 const OF_ANOTHER =
   /\b(?:(?:about|for|of) (?:an?|the|our)|that|is|are|has|have|could|feed|called|attached|mentioned)\b/i;
 /** `Ava turned six, and we have a party on` Saturday. */
@@ -170,9 +170,11 @@ const BREAK =
   /[;\n]|[,:](?!\d)|[.!?](?=\s)|\s[-–—]\s|\b(?:but|so(?!\s(?:many|much)\b)|because)\b|\band\b(?=\s(?:we|i|it|they|he|she|there|on|will|please)\b)/i;
 
 function looksBack({ date, lead, tail }: Mention): boolean {
-  const clause = `${lead.split(BREAK).at(-1)}${date.raw}${tail.replace(/^,/, '').split(BREAK)[0]}`;
+  const own = lead.split(BREAK).at(-1)!;
+  const clause = `${own}${date.raw}${tail.replace(/^,/, '').split(BREAK)[0]}`;
   if (/\b(?:will|would|can|must|please)\b/i.test(clause) || /\bfor\s+$/i.test(lead)) return false;
-  const isTold = /\bon\s+$/i.test(lead) && !OF_ANOTHER.test(clause);
+  // Behind the deed stands the day of something else: `I baked a cake for Dad's party on` Tuesday.
+  const isTold = /^\W*on\s+$/i.test(own) && !OF_ANOTHER.test(clause);
   return PAST.test(clause) || (isTold && DID.test(clause));
 }
 

@@ -74,7 +74,12 @@ test.each([
   ['Sent: Monday, 2 March 2026 9:14 AM', ''],
   ['the last Friday and the first Friday', ''],
   ['Thu: choir as usual\nFri: cake sale', '2026-03-12 +40, 2026-03-13 +40'],
-  ['On Friday we walked to church. Mr Lee presented the cups on Monday. Year 4 sang on Thursday.', ''],
+  ['On Friday we walked to church. On Monday Mr Lee presented the cups. On Thursday, Year 4 sang.', ''],
+  [
+    'I baked a cake for Dad’s party on Friday. The coach switched the practice on Monday.',
+    '2026-03-13 +40, 2026-03-16 +40',
+  ],
+  ['On Friday we feed the ducks', '2026-03-13 +40'],
   ['We booked a table on Friday. We have opened a class on Monday.', '2026-03-13 +40, 2026-03-16 +40'],
   [
     'I noticed that he has football on Friday. We see a play called The Owl on Saturday. Could you feed the cat on Monday?',
@@ -83,7 +88,7 @@ test.each([
   ['Book fair: week of 16 March\nPay by 18 March.', '2026-03-16 +90, 2026-03-18 +90'],
   ['Bulletin, week of 16 March\n17 March: choir\n18 March: football', '2026-03-17 +90, 2026-03-18 +90'],
   ['We wish you all a happy\nFriday, and a trip for the 4th and 5th graders is planned.', ''],
-  ['Prices valid 16 March - 20 March. Term ends 27 March.', '2026-03-27 +90'],
+  ['Prices valid 16 March - 20 March. Your code is valid on 27 March.', '2026-03-27 +90'],
   ['Call us Monday to Friday 8am to 6pm, Saturdays 9am to 1pm.', ''],
   [
     'The party is Friday 5pm, and football on Saturdays stays.',
