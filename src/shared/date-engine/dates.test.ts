@@ -138,6 +138,8 @@ test.each([
   ['Mon 16 March\nSwimming lesson\n9:30am', '09:30'],
   ['Mon 16 March\nPlease bring a towel.\n9:30am', ''],
   ['The zoo trip is on Monday 16 March. We will be back by 4.30pm.', ''],
+  ['We play Oakfield on Monday 16 March. We are at home at 4.30pm.', '16:30'],
+  ['Monday 16 March\nQuiz night, back by popular demand at 7.30pm', '19:30'],
 ])('reads the time of "%s"', (text, expected) => {
   const [date] = extractDates(text, TUESDAY);
   expect([date?.time, date?.timeEnd].filter(Boolean).join('-')).toBe(expected);
@@ -147,6 +149,9 @@ test('a time belongs to the nearest date, and is cut out of the name with what f
   expect(dates('16 March\n17 March at 9am')).toBe('2026-03-16 +90, 2026-03-17 09:00 +90');
   expect(dates('16 March: Photos\n17 March: Choir\nBreakfast club from 7.45am')).toBe(
     '2026-03-16 +90, 2026-03-17 +90',
+  );
+  expect(dates('16 March: Photos\n17 March: Disco\n5pm in the hall')).toBe(
+    '2026-03-16 +90, 2026-03-17 17:00 +90',
   );
   expect(dates('Mon 16 March 9am and Tue 17 March')).toBe('2026-03-16 09:00 +100, 2026-03-17 +100');
 

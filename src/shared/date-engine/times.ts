@@ -340,7 +340,7 @@ function shareTimes(text: string, ascending: readonly DateCandidate[]): void {
 }
 
 const IS_END =
-  /^\W*(?:(?:please|parents)\s+)?(?:pick(?:ed)?[-\s]?up|collect|ends?\b|finish)|^\D*\b(?:home|back|return\w*)(?:\s+to\s+school)?\s+(?:by|at|on)\b/i;
+  /^\W*(?:(?:please|parents)\s+)?(?:pick(?:ed)?[-\s]?up|collect|ends?\b|finish)|^\D*\b(?<!\bat\s)(?:home|back|return\w*)(?:\s+to\s+school)?\s+(?:by|at|on)\b(?! popular)/i;
 
 /** `Pick up Sunday at 10am` says nothing of when a sleepover begins. */
 function isOfAnother(words: string, day: DayText): boolean {
@@ -408,10 +408,10 @@ export function attachTimesBelow(
     if (IS_DEADLINE.test(before(text, date.index, 12))) continue;
     const own = segmentAt(date.index);
     const lead = text.slice(segments[own]!.start, date.index).replace(/^\W*(?:when|date|day)\b/i, '');
-    // Below the last `19 January: Photos` of a diary something else begins.
+    // Below the last `19 January: Photos` of a diary something else begins, unless that starts with the hour.
     const { end } = segments[own]!;
     const isRow = text[end - 1] === '\n' && hasWords(wordsOf({ start: date.end, end })) && !hasWords(lead);
-    const isLast = isRow && taken.has(own - 1);
+    const isLast = isRow && taken.has(own - 1) && !/^\W*\d/.test(text.slice(end));
     const token = (isLast ? undefined : below(own, date)) ?? (hasWords(lead) ? undefined : called(own));
     if (!token || given.has(token)) continue;
     given.add(token);
