@@ -30,7 +30,10 @@ export interface SyncState {
    * this one joined, and no other computer tells it again.
    */
   mayLack?: boolean;
-  /** Whether a phone leads the family, as this computer read last. One that another of hers speaks for doesn’t look. */
+  /**
+   * Whether a phone leads the family, as this computer read last. One that another of hers speaks for looks only while a computer
+   * waits for its copy.
+   */
   phoneLeads?: boolean;
 }
 

@@ -1,4 +1,4 @@
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { Roster } from '../../shared/bridge/relay-mailbox';
 import type { Result } from '../../shared/result';
 import { fakeBridge } from '../core/fake-bridge';
@@ -188,4 +188,17 @@ test('nobody speaks before they have read what the phones have, nor while a phon
   // Another one may have spoken while this computer slept.
   vi.setSystemTime(Date.now() + DAY);
   expect([await look(), reads]).toEqual([true, 5]);
+});
+
+test('one beside another of hers reads who leads only while a computer waits for its copy', async () => {
+  delete _sync.phoneLeads;
+  onTestFinished(() => {
+    delete _sync.phoneLeads;
+  });
+  const family = rosterOf({ self: later, other: first });
+  copy = () => ({ cp: 1 });
+  expect([await becomesAuthor(family), reads, _sync.phoneLeads]).toEqual([false, 0, undefined]);
+  family.roster['self']!.seedDue = { at: now };
+  expect([await becomesAuthor(family), await becomesAuthor(family)]).toEqual([false, false]);
+  expect([reads, _sync.phoneLeads]).toEqual([1, true]);
 });

@@ -57,6 +57,9 @@ export async function becomesAuthor(roster: Result<Roster>): Promise<boolean> {
   if (!isAdmins() || !isNext) {
     isSpeaking = false;
     read.at = 0;
+    // What goes out to one that was away, and what is said of that, depends on it.
+    const isOneOwed = roster.ok && Object.values(roster.roster).some(({ seedDue }) => seedDue);
+    if (isAdmins() && isOneOwed) _sync.phoneLeads ||= await doesPhoneLead(0);
     return false;
   }
   const { account } = _sync.relay;
