@@ -14,6 +14,7 @@ import { stampChange } from '../sharing/latest';
 import { noArrivals } from '../sync/arrivals';
 import { foldOp } from '../sync/fold';
 import { lists as join } from './index';
+import { noteLinesLeft } from './note-words';
 import { withLatestWords } from './todo-words';
 import { renderLists, setListsTab } from './view';
 import { renderWishlistView } from './wishlist-view';
@@ -428,9 +429,25 @@ test('what both parents write into a note at once stays, once, though it crosses
   expect(await arrives('For the sitter\nWifi\nNo TV', writtenAt + 1)).toBe(both);
   expect(told().at(-1)).toBe(`notes item ${both}`);
   field.blur();
-  await vi.advanceTimersByTimeAsync(20_000);
+  const sync = async () => {
+    noteLinesLeft();
+    await vi.advanceTimersByTimeAsync(20_000);
+  };
+  await sync();
   expect(field.value).toBe(both);
   // By now he has seen it all.
+  expect(await arrives('For the sitter\nBath')).toBe('For the sitter\nBath');
+  // What is written without a connection he can't know, even if the app starts anew before it leaves.
+  field.focus();
+  await write('For the sitter\nBath\nNo bees');
+  state.lists = structuredClone(saved)!;
+  const hoursLater = Date.now() + 3_600_000;
+  await vi.advanceTimersByTimeAsync(36_000_000);
+  await sync();
+  expect(await arrives('For the sitter\nBath\nPizza', hoursLater)).toBe(
+    'For the sitter\nBath\nPizza\nNo bees',
+  );
+  await sync();
   expect(await arrives('For the sitter\nBath')).toBe('For the sitter\nBath');
 });
 

@@ -440,6 +440,28 @@ test('a caption that was overtaken doesn’t win when it arrives after a restart
   expect(after.state.events).toMatchObject([{ text: 'Her very first steps' }]);
 });
 
+test('a line written without a connection joins what the other parent ended with, and no note that he deleted', async () => {
+  const { state, inbox, syncNow } = await page();
+  const { editNote } = await import('../lists/notes');
+  const later = Date.now() + 3_600_000;
+  const change = (more: object, ts: number) => ({ kind: 'list-op', domain: 'notes', ts, ...more });
+  const text = (id: string, words: string, ts: number) =>
+    change({ op: 'item', item: { id, text: `For the sitter\n${words}`, updatedAt: ts } }, ts);
+  state.lists.notes.items = ['n', 'gone'].map((id) => ({ id, text: 'For the sitter', updatedAt: 1 }));
+  for (const id of ['n', 'gone']) await editNote(id, 'For the sitter\nNo nuts');
+  // As a damaged file may have it.
+  Object.assign(state.lists._written!, { lost: null });
+  vi.setSystemTime(later * 2 - Date.now());
+  inbox.push([
+    text('n', 'Bath at 7', later),
+    text('n', 'Bath at 8', later + 9000),
+    text('gone', 'Pizza', later),
+    change({ op: 'del', itemId: 'gone' }, later + 900_000),
+  ]);
+  await syncNow();
+  expect(state.lists.notes.items.map((note) => note.text)).toEqual(['For the sitter\nBath at 8\nNo nuts']);
+});
+
 test('a change that the disk refused is folded again after a restart', async () => {
   const stored = new Map<string, unknown>();
   const answers: Answers = {

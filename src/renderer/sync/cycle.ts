@@ -7,6 +7,7 @@ import { call } from '../core/hooks';
 import { whileArriving } from '../core/records/loose-files';
 import { savesSettled } from '../core/records/saving';
 import { _sync } from '../core/sync-state';
+import { withoutPauses } from '../lists/note-words';
 import { _bgWork, noteReceived } from '../notices/background-work';
 import { setSnapDirty } from '../sharing/ask-for-pass';
 import { hasChanges, noArrivals, type Arrivals } from './arrivals';
@@ -148,7 +149,8 @@ async function receive(isRelay: boolean, loud: boolean): Promise<Received | null
   noteReceived([...caughtUp, ...(pulled ? delivery.events : [])].map(({ id }) => asId(id)));
   // One that can't be folded must not keep the others from it, pass after pass.
   for (const op of caughtUp) await attempt('Catching up', () => foldOp(op, arrivals, { silent: true }));
-  for (const op of delivery.events) await attempt('Folding what arrived', () => foldOp(op, arrivals));
+  for (const op of withoutPauses(delivery.events))
+    await attempt('Folding what arrived', () => foldOp(op, arrivals));
   noteTakenBack();
   await attempt('Files from before', () => takeUpFormerFiles(coming));
   if (isRelay) await attempt('Newsletters of the phones', () => mailForPhones(arrivals, delivery.events));

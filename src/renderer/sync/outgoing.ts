@@ -13,6 +13,7 @@ import { letGo } from '../core/records/loose-files';
 import { emitSyncOp, outboxTaken, waitingOps } from '../core/outbox';
 import { saveConfig, state } from '../core/state';
 import { _sync } from '../core/sync-state';
+import { noteLinesLeft } from '../lists/note-words';
 import { pickMoments } from '../sharing/about';
 import { forBothParents } from '../sharing/door';
 import { opMayLeave } from '../sharing/kinds';
@@ -92,6 +93,7 @@ function noteTaken(handed: readonly QueuedOp[]): void {
   for (const op of waitingOps()) eachFile(FILES.op, op, add);
   noteHeldBack(waitingOps().filter((op) => !opMayLeave(op) && !had.keys.has(_pushKey(op))));
   outboxTaken(handed);
+  noteLinesLeft();
   if (files.length) void letGo(files);
 }
 

@@ -96,6 +96,8 @@ export interface Lists {
   recipes: { lists: ListContainer[]; items: RecipeItem[] };
   wishlist: { lists: ListContainer[]; items: WishlistItem[] };
   custom: { [id: string]: CustomList };
+  /** Of notes that were written into on this computer the lines that have stood there since (`lists/note-words`). Never leaves. */
+  _written?: { [noteId: string]: Times };
 }
 
 /** The lists whose changes travel to the family's other devices. */

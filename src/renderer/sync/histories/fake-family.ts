@@ -64,6 +64,7 @@ export async function openPage(role: Role, skew: number, more: Answers = {}) {
     shopping: import('../../lists/shopping'),
     notes: import('../../lists/notes'),
     notesView: import('../../lists/notes-view'),
+    noteWords: import('../../lists/note-words'),
     wishlist: import('../../lists/wishlist'),
     recipes: import('../../recipes/store'),
     letters: import('../../letters/store'),
@@ -143,6 +144,7 @@ export async function openPage(role: Role, skew: number, more: Answers = {}) {
   return {
     role,
     state,
+    sent,
     ...modules,
     /** Lays a file into this computer's archive. */
     file(momentId: string, name: string): string {
@@ -214,6 +216,7 @@ export async function openPage(role: Role, skew: number, more: Answers = {}) {
       ]) as readonly Op[];
       const fresh = shared.filter((op) => !sent.has(_pushKey(op)));
       for (const op of fresh) sent.add(_pushKey(op));
+      modules.noteWords.noteLinesLeft();
       onceShared.noteHeldBack(state.listOps.filter((op) => !sent.has(_pushKey(op))));
       return fresh.map((op) => ({ ...JSON.parse(JSON.stringify(op)), _role: role }));
     },
@@ -260,6 +263,16 @@ export async function openPage(role: Role, skew: number, more: Answers = {}) {
 }
 
 export type Page = Awaited<ReturnType<typeof openPage>>;
+
+/** The page that a computer shows once its app has started anew, with the lists and what hasn't left yet. */
+export async function startedAnew({ role, sent, state }: Page): Promise<Page> {
+  const next = await openPage(role, 0);
+  next.begin();
+  for (const key of sent) next.sent.add(key);
+  const { config, lists, listOps } = state;
+  Object.assign(next.state, structuredClone({ config, lists, listOps }));
+  return next;
+}
 
 /** The document of a phone that heard of all this in the order of its stamps. */
 export function phoneThatHeard(ops: readonly Op[]): Op {

@@ -1,9 +1,9 @@
 // @vitest-environment happy-dom
-// Two computers and a phone write into one note at once. Computers put together what crosses on its way; a phone sends the text as
-// it has it.
+// Two computers and a phone write into one note at once. Computers put together what crosses on its way, also while one is off and
+// starts anew; a phone sends the text as it has it.
 
 import { beforeEach, expect, test, vi } from 'vitest';
-import { openPage, phoneThatHeard, type Op, type Page } from './fake-family';
+import { openPage, phoneThatHeard, startedAnew, type Op, type Page } from './fake-family';
 import { drawFrom, FIRST, HISTORIES, isTied, START } from './fake-life';
 
 const PASS_MS = 250;
@@ -29,6 +29,7 @@ test('a note that all write into at once comes to rest with one text and all lin
     const doesPhoneWrite = seed % 2 > 0;
     const onPhone: Op[] = [];
     const fields = new Map<Page, HTMLTextAreaElement>();
+    const offline = new Set<Page | null>();
     let mail: { to: Page | null; op: Op; at: number }[] = [];
     const send = (from: Page | null, ops: readonly Op[]) => {
       for (const op of ops)
@@ -80,14 +81,22 @@ test('a note that all write into at once comes to rest with one text and all lin
     };
     const pass = async () => {
       await vi.advanceTimersByTimeAsync(PASS_MS);
-      for (const page of pages) send(page, page.leaving());
-      const arrived = mail.filter(({ at }) => at <= Date.now());
+      for (const page of pages) if (!offline.has(page)) send(page, page.leaving());
+      const arrived = mail.filter(({ to, at }) => at <= Date.now() && !offline.has(to));
       mail = mail.filter((each) => !arrived.includes(each));
       for (const { to, op } of arrived) await (to ? to.take(op) : onPhone.push(op));
       return arrived.length;
     };
+    const startAnew = async (page: Page) => {
+      await leave(page);
+      const next = await startedAnew(page);
+      pages = pages.map((each) => (each === page ? next : each));
+      mail = mail.map((each) => (each.to === page ? { ...each, to: next } : each));
+      if (offline.delete(page)) offline.add(next);
+    };
     const rest = async () => {
       for (const page of pages) await leave(page);
+      offline.clear();
       let quiet = 0;
       for (let i = 0; i < LONGEST && quiet < QUIET; i++)
         quiet = (await pass()) || mail.length ? 0 : quiet + 1;
@@ -108,6 +117,7 @@ test('a note that all write into at once comes to rest with one text and all lin
       await pass();
       for (const device of doesPhoneWrite ? [...pages, null] : pages) {
         await vi.advanceTimersByTimeAsync(20);
+        if (device && !upTo(40) && !offline.delete(device)) offline.add(device);
         if (upTo(24)) continue;
         await write(device, (text) => {
           if (upTo(3)) {
@@ -119,6 +129,7 @@ test('a note that all write into at once comes to rest with one text and all lin
           takenOut.add(newest.trim());
           return text.slice(0, text.length - newest.length);
         });
+        if (device && !upTo(12)) await startAnew(device);
       }
     }
     const lines = await rest();
