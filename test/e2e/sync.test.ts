@@ -220,7 +220,7 @@ async function deedsOn(app: App, words: string, pick: <T>(list: readonly T[]) =>
       await act(page, 'openSaveToFolder', { id });
       await act(page, 'saveEventToFolder', { folder });
     });
-    // The second parent deletes only what she made herself.
+    // The co-parent deletes only what he made himself.
     if (!config.isCoParent || !_role)
       deeds.push(async () => {
         await act(page, 'deleteEventConfirm', { id });

@@ -52,7 +52,7 @@ export async function createCustomFolder(
     ...(kind && { kind }),
   };
   folders.push(folder);
-  // The co-parent has no sharing controls, so all that she makes is the family's. Elsewhere sharing is a choice.
+  // The co-parent has no sharing controls, so all that he makes is the family's. Elsewhere sharing is a choice.
   const visibilities = (config.folderVisibility ??= {});
   // The admin may have said so before this computer heard of the folder.
   const said = Object.hasOwn(visibilities, folder.id);

@@ -37,8 +37,8 @@ export async function fileMomentToFolder(
 }
 
 /**
- * Told even of a folder that the co-parent never sees: it is how the moment leaves her view. What she files where the admin
- * lets nobody look any more is told once the admin does. `meta`: what a parent changed about it with that.
+ * Told even of a folder that the co-parent never sees: it is how the moment leaves his view. What he files where the admin
+ * lets nobody look any more is told once she does. `meta`: what a parent changed about it with that.
  */
 export function tellFiling(moment: Moment, folderId: string | null, meta?: FilingMeta): void {
   if (state.config.isCoParent && _folderIsAdminOnly(folderId))

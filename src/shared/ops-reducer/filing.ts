@@ -42,7 +42,7 @@ export function applyFilingMeta(moment: Fields, meta: Fields | null): void {
   }
 }
 
-/** Marks a moment that leaves the co-parent's sight, so that her devices drop what they had. */
+/** Marks a moment that leaves the co-parent's sight, so that his devices drop what they had. */
 function noteCpWithdrawn(state: Fields, moment: Fields, target: string | null, fold: Fold, id: string): void {
   if (folderIsAdminOnly(state, target)) {
     if (folderIsAdminOnly(state, moment.folderId)) return;

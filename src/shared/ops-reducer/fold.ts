@@ -13,7 +13,7 @@ export interface ReducerContext {
   uid?: () => string;
   /** This device's role; `admin` when not given. */
   myRole?: Role;
-  /** For how long the co-parent may delete media and folders that she added; a day when not given. */
+  /** For how long the co-parent may delete media and folders that he added; a day when not given. */
   mediaLockMs?: number;
   /** Keep a copy of what the admin deletes. */
   bin?: boolean;
@@ -49,7 +49,7 @@ function randomId(): string {
   return `id-${Math.random().toString(36).slice(2)}`;
 }
 
-/** The sender has the co-parent's rights only. A stamp that names no role counts as hers; no stamp at all doesn't. */
+/** The sender has the co-parent's rights only. A stamp that names no role counts as his; no stamp at all doesn't. */
 export function isFromCoParent(op: Fields): boolean {
   return op._role === 'coparent' || op._role === '' || op._role === null;
 }

@@ -137,7 +137,7 @@ export function folderVisibilityOp(state: Fields, op: Fields, fold: Fold, id: st
   return true;
 }
 
-/** Marks a folder that leaves the co-parent's sight, so that her devices drop it with what they had filed there. */
+/** Marks a folder that leaves the co-parent's sight, so that his devices drop it with what they had filed there. */
 function noteCpFolderWithdrawn(state: Fields, id: string, toFamily: boolean, fold: Fold): void {
   const config = ensureMap(state, 'config');
   if (toFamily) {

@@ -42,7 +42,7 @@ export function deleteMoment(state: Fields, op: Fields, fold: Fold, id: string):
   const victim = find(listIn(state, 'events'), id);
   if (isFromCoParent(op)) {
     if (!victim) {
-      // Whether she may is only known once the moment is here.
+      // Whether he may is only known once the moment is here.
       const pending = ensureMap(ensureMap(state, 'config'), '_pendingCpDeletes');
       enter(pending, id, now, { now, cap: PENDING_DELETES_CAP });
       fold.effect({ persist: 'config' });
@@ -64,7 +64,7 @@ export function deleteMoment(state: Fields, op: Fields, fold: Fold, id: string):
   return true;
 }
 
-/** What she added, and of that media only for a while. */
+/** Only what he added himself, and photos and videos only for a while. */
 function mayCoParentDelete(moment: Fields, fold: Fold): boolean {
   return isMadeByCoParent(moment) && (!isMedia(moment) || isInsideLock(addedAt(moment), fold));
 }

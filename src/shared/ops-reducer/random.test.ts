@@ -115,7 +115,7 @@ function wellFormed() {
       default:
         ops.push({ id, text: id, _role: deleted.has(id) ? 'coparent' : 'admin' });
         wins(`moment ${id}`, 1, id);
-        // She deletes her own moments; her delete of the others is refused.
+        // The co-parent deletes his own moments; his delete of the others is refused.
         ops.push({ kind: 'event-del', eventId: id, _role: 'coparent' });
     }
   }
