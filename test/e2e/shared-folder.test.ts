@@ -13,7 +13,7 @@ test(
     const [shared, userData] = [temporary('kh-drive-'), temporary('kh-family-')];
     await writeFamilyWithSecrets(join(userData, 'kinhaven-data'));
     const photos = join(userData, 'kinhaven-data', 'archive', 'photos');
-    // So many bytes of photos don't lie in one file with the words.
+    // More bytes of photos than lie in one file with the words.
     for (const file of readdirSync(photos, { recursive: true, encoding: 'utf8' }))
       if (file.endsWith('.jpg')) appendFileSync(join(photos, file), Buffer.alloc(1_000_000));
     const hers = await launch({ userData });

@@ -14,7 +14,7 @@ import type { Host } from '../core/host';
 import { relKey } from '../core/rel-key';
 import { isFamilysFile, isInside } from './places';
 
-/** What hasn't come back after so long doesn't come by itself. */
+/** What hasn't come back after this long doesn't come by itself. */
 const HOPE = 14 * 86_400_000;
 const AT_ONCE = 200;
 

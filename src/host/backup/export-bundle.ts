@@ -71,7 +71,7 @@ interface Run extends BundleOptions {
   bundle: string;
 }
 
-/** So many files the manifest names, of each kind that needs a word. */
+/** How many files the manifest names at most, both of those left out as duplicates and of those that can't be read. */
 const LISTED = 200;
 
 /** Never throws: every end of it is an answer. */

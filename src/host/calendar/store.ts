@@ -13,7 +13,7 @@ import type { Host } from '../core/host';
 import { asideName, readText } from '../core/private-file';
 import { ensureDataDir, type Store } from '../core/store';
 
-/** A computer that was off for so long still hears of them. */
+/** A computer that was off for this long still hears of them. */
 export const CAL_TOMB_TTL_MS = 3 * 366 * 24 * 60 * 60 * 1000;
 
 type Given = Parameters<CalendarArea['addEvent']>[0];

@@ -8,7 +8,7 @@ import type { FoundMedia } from './find-media';
 /** Up to here a file that was just unpacked is read sooner than another thread would wake up. */
 const SMALL = 2 ** 20;
 const SLOW_MS = 10;
-/** So many files are read in the background after one that took long. */
+/** How many files are read in the background after one that took long. */
 const PATIENCE = 100;
 
 /** Answers the SHA-256 of a file in lower-case hex; null when it can't be read. */

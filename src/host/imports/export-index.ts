@@ -51,11 +51,11 @@ const MAX_BYTES = 256 * 1024 * 1024;
 const MAX_LEVELS = 8;
 /** Parsed at once up to here: nobody notices. */
 const SHORT_BYTES = 1024 * 1024;
-/** So many records are read before the app goes on. */
+/** How many records are read before the app has a turn. */
 const AT_ONCE = 100;
 /** Exports hold thousands of conversations, and most are longer than what tells of a photo. */
 const FEW_LINES = 8 * 1024;
-/** So many of its files tell how a folder was unpacked. */
+/** How many memories of a folder are looked at to tell how it was unpacked. */
 const MEMORIES = 200;
 
 export async function buildExportIndex(

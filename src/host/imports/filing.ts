@@ -69,7 +69,7 @@ export interface Filing {
   readonly timeline: () => Promise<Timeline | null>;
 }
 
-/** So many photos are looked up before the app goes on. */
+/** How many photos are looked up before the app has a turn. */
 const AT_ONCE = 100;
 
 export function createFiling(options: FilingOptions): Filing {

@@ -54,7 +54,7 @@ export interface IngestOptions extends Pick<Host, 'dataDir' | 'platform' | 'now'
 
 type Request = Parameters<Handlers<typeof importData>['import:ingest']>[0];
 
-/** So many new files one import takes. What the archive has already doesn't count, so the next one goes on from there. */
+/** The most new files that one import takes. What the archive has already doesn't count, so the next one goes on from there. */
 const CAP = 60_000;
 const PROGRESS_EVERY = 25;
 /** An old disk may have lost some photos; when so many can't be read one after the other, it has gone. */

@@ -48,7 +48,7 @@ const TOOL_MS = 1_800_000;
 const LOOK_MS = 500;
 /** Work never takes the last of a disk. */
 export const ROOM = 0.95;
-/** So many files are removed together. */
+/** How many files are removed together. */
 const AT_ONCE = 16;
 /** Linux's file system in memory, which is no place for gigabytes. */
 const TMPFS = 0x01021994;

@@ -10,7 +10,7 @@ import { failureOf } from './failure';
 import { JSON_TYPE } from './request';
 
 const STRIKES = 3;
-/** So long the relay may go on answering for an account that it was told to delete. */
+/** How long the relay may go on answering for an account that it was told to delete. */
 const DELETING = 5 * 60_000;
 
 export interface LostAccess {

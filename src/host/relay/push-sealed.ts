@@ -56,7 +56,7 @@ export function unsealed(envelope: unknown, key: Uint8Array): Record<string, unk
   return record as Record<string, unknown>;
 }
 
-/** So much time for each MiB begun: a slow line that moves gets a large body through, and a dead one still ends. */
+/** A time limit of `ms` for each MiB begun: a slow line that moves gets a large body through, and a dead one still ends. */
 export function perMib(body: Uint8Array, ms: number): number {
   return Math.ceil(body.length / MIB) * ms;
 }

@@ -35,7 +35,7 @@ export interface Journals<Run, Line> {
   compact: (run: Run) => void;
 }
 
-/** So many lines are written before the next snapshot. */
+/** How many lines are written before the next snapshot. */
 export const IC_COMPACT_EVERY = 256;
 /**
  * A snapshot that is larger waits until the log has grown to a share of it: with 50,000 photos each one stops the host for

@@ -42,13 +42,13 @@ export interface FolderSyncOptions extends Pick<Host, 'dataDir' | 'log' | 'now'>
 }
 
 /**
- * So many bytes of photos lie in one file with the words, and the drive copies all of it whenever a word has changed. Of more,
- * each photo has a file of its own.
+ * Up to this many bytes of photos lie in one file with the words, and the drive copies all of it whenever a word has changed.
+ * Beyond that each photo has a file of its own.
  */
 const PHOTOS_WITH_WORDS = 20_000_000;
-/** So many of these are written before the page says anew what may leave: a parent may have hidden some of the others. */
+/** How many of these are written before the page says anew what may leave: a parent may have hidden some of the others. */
 const PHOTOS_AT_ONCE = 50;
-/** So many items are looked at before the page's other requests have their turn. */
+/** How many items are looked at before the page's other requests have their turn. */
 const STEP = 250;
 /** The photos of some years come in portions, so that what has come shows and what changes here goes out. */
 const PORTION_MS = 20_000;

@@ -29,7 +29,7 @@ declare module './hooks' {
 
 /** How many ops stay in the outbox after a push took them, so that a device which was away still finds them. */
 const KEPT = 600;
-/** So many that no push has taken are worth a line in the log. */
+/** When more ops than this wait for a push to take them, that is worth a line in the log. */
 const MANY_WAITING = 20_000;
 /** Letters folders that are followed upwards; a damaged tree may go round in circles. */
 const DEEPEST_FOLDER = 50;

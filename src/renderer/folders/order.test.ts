@@ -4,7 +4,7 @@ import { _folderYM, folderNewestFirst, type Drill } from './order';
 
 const top: Drill = { y: null, m: null };
 
-/** So many moments in the middle of each month, newest first. */
+/** As many moments in the middle of each month as `count` says, newest first. */
 function filed(...months: [count: number, month: string][]): Moment[] {
   return months.flatMap(([count, month]) =>
     Array.from({ length: count }, (_, i) => ({

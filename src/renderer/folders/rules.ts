@@ -8,7 +8,7 @@ import { state } from '../core/state';
 import { _folderIsLocalOnly, folderById, folderVisibility, isKeptToAdmin } from '../sharing/folders';
 import { keepsArchive } from '../sharing/stays-here';
 
-/** A deleted folder is told to the phones for so long; here it stays dead for good. */
+/** A deleted folder is told to the phones for this long; here it stays dead for good. */
 export const DELETED_FOLDER_KEEP_MS = 60 * 24 * 60 * 60 * 1000;
 
 export function isCustomFolder(folder: Pick<Folder, 'id'>): boolean {

@@ -28,7 +28,7 @@ export function _inboxHandled({ filed, status }: InboxItem): boolean {
   return filed === true || status === 'filed' || status === 'actioned';
 }
 
-/** So long the inbox keeps mail that nobody deals with. */
+/** How long the inbox keeps mail that nobody deals with. */
 const KEPT_MS = 30 * 24 * 60 * 60 * 1000;
 
 /** Whether the e-mail still asks something of the family. What it names may be over: the bill of a past day may still be open. */

@@ -4,7 +4,7 @@ import { html, type Html } from '../core/markup';
 import { HOST, state } from '../core/state';
 import { lacksMoments } from '../sharing/lacking';
 
-/** What hasn't come back after so long doesn't come by itself, and what is empty is only that. */
+/** What hasn't come back after this long doesn't come by itself, and what is empty is only that. */
 const HOPE = 14 * 86_400_000;
 
 /** To stand in an `empty`; false where nothing is missing. `isAll`: there is no moment at all, and then a single missing one counts too. */

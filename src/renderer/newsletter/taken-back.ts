@@ -11,7 +11,7 @@ import { mayStillGet, offerScheduled } from '../people/left-newsletter';
 import { mayGo } from '../sharing/door';
 import { isOf } from './scheduled';
 
-/** So much of a caption tells which moment is meant. */
+/** How many characters of a caption tell which moment is meant. */
 const CAPTION = 80;
 
 let isAsking = false;

@@ -23,7 +23,7 @@ export interface BackgroundWork {
 }
 
 const DONE_SHOWS = 12_000;
-/** So many pass by in the margin above the page: one change of the other parent's must not move what is being pressed. */
+/** Up to this many arrivals show in the margin above the page: one change of the other parent's must not move a button away. */
 const FEW = 20;
 
 export const _bgWork: BackgroundWork = {
@@ -85,7 +85,7 @@ function _bgWorkActive(): boolean {
   return seeding || pulling > 0 || drainRemaining > 0 || (wasActive && toCome() > 0);
 }
 
-/** So many photos and clips are on their way here, as far as anybody knows. */
+/** How many photos and clips are on their way here, as far as anybody knows. */
 export function toCome(): number {
   return Math.max(_bgWork.drainRemaining, call('stillToCome') ?? 0);
 }

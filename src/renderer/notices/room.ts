@@ -3,9 +3,9 @@
 
 import { $ } from '../core/basics';
 
-/** Without a move or a key for so long, nobody is there. */
+/** After this long without a move or a key nobody is there. */
 const NOBODY = 60_000;
-/** So long after the pointer was last moved elsewhere than over the view. */
+/** The same while the pointer isn't over the view, and so aims at nothing in it. */
 const ELSEWHERE = 1000;
 
 /** Whether another message is on its way and will need the room. */

@@ -14,11 +14,11 @@ import { isReplaced, otherComputers } from './other-computers';
 const HOUR = 3_600_000;
 const DAY = 24 * HOUR;
 /**
- * So long the one that speaks can be off before the next one of hers takes over. It loses nothing by that: each reads what
+ * How long the one that speaks can be off before the next one of hers takes over. It loses nothing by that: each reads what
  * the phones have before it speaks.
  */
 const SILENT = DAY;
-/** So long a computer can be off before the other parent's does its work. */
+/** How long a computer can be off before the other parent's does its work. */
 const OUT_OF_USE = 14 * DAY;
 /** Another one may have spoken while this one slept, so it reads the phones' copy again well before it would count as off. */
 const READ_EVERY = SILENT / 2;
@@ -152,7 +152,7 @@ interface Among {
   role?: unknown;
   /** Whose computers go first; the others' don't count. */
   order?: readonly unknown[];
-  /** So long one can be off and still go first. */
+  /** How long one can be off and still go first. */
   isOffAfter?: Milliseconds;
   /** Never goes first. */
   archive?: string | undefined;

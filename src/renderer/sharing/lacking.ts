@@ -11,7 +11,7 @@ import { goneIds } from './gone';
 import { mayLeave } from './push-set';
 import { _healthDefaultScope } from './scopes';
 
-/** What hasn't come back after so long doesn't come by itself. */
+/** What hasn't come back after this long doesn't come by itself. */
 const HOPE = 14 * 86_400_000;
 
 /** In the form of the phones' copy, without the rows of what is here. */

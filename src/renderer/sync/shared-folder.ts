@@ -15,7 +15,7 @@ import { activeTransport, syncPushSoon } from '../sharing/ask-for-pass';
 import { forBothParents } from '../sharing/door';
 import { buildSeedCorpus } from './seed-corpus';
 
-/** The drive may lose the file, so what it has already is offered again after so long. */
+/** The drive may lose the file, so what it has already is offered again after this long. */
 const OFFERED_EVERY = 300_000;
 /** Longer texts are pictures, which tell by their end. */
 const LONG = 2000;

@@ -197,7 +197,7 @@ const SAYS_HOUR = /^(?:[^.!?\n]|\.\d)*\d(?:[:.]\d\d|\s?[ap]m)\b/i;
 /** `Old appointment:`, above the new one. */
 const FORMER = /(?:^|\n)\W*(?:old|former|previous|original|normal|usual)\b[^.:\n]{0,30}:\s*$/i;
 
-/** So few dates are those of one event, and so few sentences speak of the same one. */
+/** Up to this many dates belong to one event, and up to this many sentences speak of the same one. */
 const FEW = 3;
 
 /** Why something doesn't take place on a day. */

@@ -148,7 +148,7 @@ export interface Config {
   /** Media that phones asked for. */
   mediaRequests?: Times;
   mvisRatchet?: Milliseconds;
-  /** `failures`: so many in a row by now. */
+  /** `failures`: how many there have been in a row. */
   _snapLast?: { at: Milliseconds; ok: boolean; error?: string; bytes?: number; failures?: number };
   /** `updatedAt` of the copy for the phones that this computer wrote last: whatever else they have brings news. */
   _toldPhonesAt?: Milliseconds;

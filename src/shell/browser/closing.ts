@@ -14,7 +14,7 @@ interface Closing extends Pick<MainWindow, 'show' | 'hide' | 'close'> {
 
 /** A page that answers later than this is asking a parent, who must see the window. */
 const AT_ONCE = 300;
-/** A page that gives no sign for so long answers nothing any more. */
+/** A page that gives no sign for this long answers nothing any more. */
 const PATIENCE = 5000;
 
 /** Answers what asks the page whether the window may go. */

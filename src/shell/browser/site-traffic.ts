@@ -12,7 +12,7 @@ type Rules = Pick<SiteWindowOptions, 'allowNavigation' | 'onDownload' | 'onTopRe
 /** What an address answered, for when the browser takes it for a download; null: no more is to be said of it. */
 type Heard = { chain: string[]; mime: string; total: number } | null;
 
-/** So many requests are remembered; a download begins right after its own. */
+/** How many requests are remembered; a download begins right after its own. */
 const REMEMBERED = 500;
 
 export async function watchTraffic(

@@ -26,7 +26,7 @@ export interface ExtractResult {
 export interface ExtractOptions {
   /** Makes every name fit for Windows. */
   win?: boolean;
-  /** So many bytes may be written: a ZIP can hold more than it lists. */
+  /** The most bytes that may be written: a ZIP can hold more than it lists. */
   room?: number;
   /** Hears of each file that has been written. */
   onEntry?: (entry: { name: string; bytes: number }) => void;

@@ -4,7 +4,7 @@ import type { MatchStats } from '../../../shared/bridge/snap-run';
 import { type Match, matchMemories, type MemoryRow } from './match';
 import type { MissingRows, SnapItem, SnapPart } from '../tools/records';
 
-/** So many dates of missing memories are kept. */
+/** How many dates of missing memories are kept. */
 const DATES_MAX = 400;
 
 /** `keeps`: whether an item must stay as it is, since the family has been told of it. */

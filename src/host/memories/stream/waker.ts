@@ -2,7 +2,7 @@
 
 export interface Waker {
   readonly wake: () => void;
-  /** Until woken, or for so long. */
+  /** Until woken, or for this long. */
   readonly sleep: (ms: number) => Promise<void>;
 }
 

@@ -29,7 +29,7 @@ export const SR_PK_LOCAL: Uint8Array = Buffer.from('PK\x03\x04', 'latin1');
 export const SR_RESUME_ROOM_FRAC = 0.15;
 /** Of parts that were cut off in the middle. */
 export const SR_RESUME_REASONS: ReadonlySet<string | null> = new Set(['dropped', 'stalled']);
-/** So many presses of a part are remembered. */
+/** How many presses of a part are remembered. */
 export const SR_PRESS_TIMES = 64;
 
 export type Tuning = ReturnType<typeof readTuning>;
@@ -56,9 +56,9 @@ export function readTuning(env: Env = process.env) {
     /** Free room is measured each time so many bytes were written. */
     SR_DISK_CHECK: whole('DISK_CHECK_BYTES', 32 * MIB),
 
-    /** A download that brings nothing for so long is given up. */
+    /** A download that brings nothing for this long is given up. */
     SR_STALL_MS: number('STALL_MS', 5 * MINUTE),
-    /** A part that the service is too busy for counts as tried in vain after so long, and not while its link lives. */
+    /** A part that the service is too busy for counts as tried in vain after this long, and not while its link lives. */
     SR_BUSY_MS: number('BUSY_MS', 60 * MINUTE),
     /** A download that must wait for room is read a little so often, so that its server doesn't hang up. */
     SR_KA_MS: number('KEEPALIVE_MS', 20 * SECOND),

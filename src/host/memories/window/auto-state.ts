@@ -37,7 +37,7 @@ export interface AutoState {
   unanswered: string | null;
   /** An error stands in place of the list: that waits to be loaded again, or is on its way. */
   broken: 'waits' | 'loads' | null;
-  /** So long it may take. */
+  /** Until when it waits, or may take to load. */
   loadsUntil: number;
   reloads: number;
   busy: boolean;

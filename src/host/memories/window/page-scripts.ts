@@ -14,7 +14,7 @@ export interface PageScripts {
   readonly isPinned: (script: string) => boolean;
 }
 
-/** So many "Download" controls are told apart. */
+/** How many "Download" controls are told apart. */
 const INDEX_MAX = 999;
 const ARGUMENTS = /^\((\d{1,3}),"([^"]+)",[01]\)$/;
 

@@ -6,7 +6,7 @@ export const PRESS_GAP_MS = 2 * 60_000;
 export const PRESS_WAIT_MS = 20_000;
 export const PRESS_PER_HOUR = 15;
 export const PRESS_HOUR_MS = 3_600_000;
-/** So many failures of a part in a row, and a parent is asked. */
+/** After this many failures of a part in a row a parent is asked. */
 export const PRESS_FAILS_MAX = 3;
 
 export type PressRate = ReturnType<typeof readPressRate>;

@@ -39,11 +39,11 @@ export interface DrainingOptions extends Pick<Host, 'emit'> {
 
 const MAX = 500;
 const BUDGET = 4 * 1024 ** 3;
-/** So many small calls in a row without an answer: the line is down, and the rest waits for the next pass. */
+/** After this many small calls in a row without an answer the line is taken to be down, and the rest waits for the next pass. */
 const UNANSWERED = 3;
 /** The page hears of what came when a pass ends: an app that is quit before that fetches all of it again. */
 const PORTION_MS = 30_000;
-/** So many chunks, about 100 MB, may take longer than the app is open. */
+/** A film of more chunks than this, about 100 MB, may take longer than the app is open, and so comes last. */
 const LONG = 12;
 
 export function drainChannels(options: DrainingOptions): Handlers<typeof relayDrain> {

@@ -9,7 +9,7 @@ import { bin, deed, startOf, unreadDot, whoLine } from './card-parts';
 import { proposalRows } from './proposal-rows';
 
 const EXCERPT = 300;
-/** So often must a sender's mail have gone into a folder before one press files the next there. */
+/** How often a sender's mail must have gone into a folder before one press files the next there. */
 const HABIT = 2;
 
 export function emailCard(item: InboxItem, sender: Html, time: string, isRead: boolean): Html {

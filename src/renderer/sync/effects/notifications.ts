@@ -8,7 +8,7 @@ import { _notifyQuietNow } from '../../core/family/quiet-hours';
 import { _notifyCfg } from '../../core/state';
 import type { News } from '../arrivals';
 
-/** So many moments at once are a full copy or a catch-up. */
+/** This many moments at once are a full copy or a catch-up. */
 const A_FLOOD = 50;
 
 export function _composeSyncNotifications(news: News | null | undefined, now = new Date()): void {

@@ -11,7 +11,7 @@ const PASS_MS = 250;
 const WRITING = 80;
 const LONGEST = 480;
 const QUIET = 40;
-/** So long a computer keeps a new line that a phone takes out. */
+/** How long a computer keeps a new line that a phone takes out. */
 const CROSSING_MS = 20_000;
 
 let pages: Page[];

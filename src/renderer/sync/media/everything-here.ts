@@ -26,7 +26,7 @@ export function noteAsked(ids: readonly string[], failed: number): void {
   hasFailed = failed > 0;
 }
 
-/** So many photos and clips are on their way here, as far as anybody knows. */
+/** How many photos and clips are on their way here, as far as anybody knows. */
 export function stillToCome(): number {
   return awaited().filter((id) => !asked.has(id)).length;
 }

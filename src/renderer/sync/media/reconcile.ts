@@ -31,7 +31,7 @@ export interface VisibilityReport {
   err: string;
 }
 
-/** Without news the relay is looked at so often. */
+/** How often the relay is looked at while there is no news. */
 const MVISD_EVERY_MS = 600_000;
 const MVISD_BATCH = 40;
 const MVISD_MAX_POSTS = 10;

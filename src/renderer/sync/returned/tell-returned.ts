@@ -23,7 +23,7 @@ import {
 import { buildSeedCorpus } from '../seed-corpus';
 
 const DAY = 86_400_000;
-/** So long the relay keeps a computer's post, and phones what they have sent. */
+/** How long the relay keeps what waits for a computer, and phones keep what they have sent. */
 const MONTH = 30 * DAY;
 /** How often it is noted that another computer is still there. */
 const NOTED_EVERY = 7 * DAY;

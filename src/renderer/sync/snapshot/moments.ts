@@ -12,7 +12,7 @@ import { bytesOf } from './pictures';
 
 const DAY = 86_400_000;
 const RECENT = 35 * DAY;
-/** So many are shown in full at least, and of the recent ones at most. */
+/** How many moments phones get in full: at least `SHOWN`, and of the recent ones at most `SHOWN_RECENT`. */
 const SHOWN = 150;
 const SHOWN_RECENT = 450;
 const BROWSED = 25_000;

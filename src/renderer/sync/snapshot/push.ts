@@ -32,7 +32,7 @@ interface Outcome {
   bytes: number;
 }
 
-/** So many failures in a row are worth a word to the parent. */
+/** After this many failures in a row the parent is told. */
 const TOLD_AT = 3;
 
 export let _snapFailN = 0;
