@@ -2,6 +2,7 @@
 
 import { extname } from 'node:path';
 
+/** What the archive takes as photos. Rarer kinds, such as `.tif`, an import only counts (`OTHER_KINDS` in `imports/find-media`). */
 export const IMAGE_EXTS: ReadonlySet<string> = new Set([
   '.jpg',
   '.jpeg',

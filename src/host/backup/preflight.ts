@@ -33,7 +33,7 @@ export interface UnreadableRow {
   why: string;
   /** A folder that can't be listed: nobody knows what it holds. */
   isFolder?: true;
-  /** Where a link leads that leads nowhere. */
+  /** What a broken link points to. */
   linkedTo?: string;
 }
 
@@ -59,7 +59,7 @@ export async function walkDir(
   bad: UnreadableRow[] = [],
 ): Promise<FileRow[]> {
   const cut = join(resolve(base), sep).length;
-  // Only where it parts folders: elsewhere `..\\..\\film.mp4` is a file's name, and mustn't become a way out.
+  // The system's own separator alone: where that is "/", `..\\..\\film.mp4` is the name of one file, and mustn't lead out of here.
   const relOf = (path: string) => path.slice(cut).replaceAll(sep, '/');
   let lastBreath = Date.now();
 
@@ -246,7 +246,7 @@ export function explainFailure(code: string | undefined, where = ''): { why: str
   };
 }
 
-/** Whether a folder is another one or lies in it, whatever links lead there. */
+/** Whether `dir` is `outer` itself or lies in it, with links followed. */
 export function isWithin(outer: string, dir: string): boolean {
   return `${realOf(dir)}${sep}`.startsWith(`${realOf(outer)}${sep}`);
 }

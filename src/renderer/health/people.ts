@@ -13,7 +13,7 @@ export interface Member {
 }
 
 let _healthKid = '';
-/** What a search has found and the list therefore reaches, however old it is. */
+/** The record that a search led to: the list reaches down to it, however old it is. */
 export let _healthFound = '';
 
 export function setHealthKid(id: string, found = ''): void {
@@ -54,7 +54,7 @@ export function personName(id: string | null | undefined): string {
   return person ? person.name || 'Child' : 'Somebody else';
 }
 
-/** Whose a moment is wherever else it shows. Photos of a child who was removed are the family's; what ailed her isn't. */
+/** Whose a moment is, for all other views. A photo of a child who was removed is the family's; a health record isn't. */
 export function whoseMoment(moment: Moment, everybody = 'Family'): string {
   const { kidId } = moment;
   return kidId && isOfHealth(moment) ? personName(kidId) : kidById(kidId)?.name || everybody;

@@ -9,15 +9,15 @@ import { state } from '../core/state';
 import { lettersItem } from './tree';
 
 /**
- * A letter from another device names no file that counts here. The one that this computer has stays until another one comes,
- * or a parent takes it out.
+ * The photo that another device names in a letter is a file over there, and says nothing here. The one that this computer has
+ * stays until another one comes, or a parent takes it out.
  */
 export function withOwnPhoto(op: Fields): Fields {
   if (op.domain !== 'letters' || !isRecord(op.item)) return op;
   const item = op.item as Fields & LettersItem;
   const { photo, photoChosen } = lettersItem(asId(item.id)) ?? {};
   const { photoChosen: chosen } = item;
-  // Phones are only shown the admin's, and bring that back with a new word: the one that the co-parent picked here stays.
+  // Phones only get the admin's photo, and send it back with every change: the one that the co-parent picked here stays.
   const isOwn = !!photo && photoChosen?.by === 'coparent' && myRole() === 'coparent';
   const isLater = asTime(chosen?.at) > asTime(photoChosen?.at);
   if (item._photoRef || (isInline(item.photo) && (!isOwn || isLater))) return op;

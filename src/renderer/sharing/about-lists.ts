@@ -1,4 +1,5 @@
-// The same for lists, letters and learned sender rules: one kind of change, whose domain names the store.
+// What `about` says of other changes, for those of lists, letters and learned sender rules. They are one kind, `list-op`, whose
+// domain names the store.
 
 import type { ListChange } from '../../shared/document';
 import { find } from '../../shared/ops-reducer/by-id';
@@ -46,7 +47,7 @@ export function aboutList(op: Fields): About {
   };
 }
 
-/** When the record was written last, by the clock that a change of it goes by: times of clocks far apart tell nothing together. */
+/** When the record was written last, by the clock that a change of it goes by: times from clocks far apart can't be compared. */
 function lastWrittenAt(held: Fields, at: number, shownAt: readonly number[]): number {
   const times = [asTime(held.updatedAt), ...shownAt];
   const comparable = times.filter((each) => isAhead(each) === isAhead(at));

@@ -24,7 +24,7 @@ const OUT_OF_USE = 14 * DAY;
 const READ_EVERY = SILENT / 2;
 
 let isSpeaking = false;
-/** Whether the relay's list said last that another one of hers does. */
+/** Whether another one of hers does, as the relay's list said last. */
 let isBehind = false;
 /** As the relay knows this computer. One that joined by the other parent's code can't tell by itself. */
 let ownRole: unknown = 'admin';
@@ -111,7 +111,7 @@ function onlyOtherOfHers(answer: Roster): string | undefined {
 /** When it was last read that no phone does, and in which account. */
 let noPhoneLed = { at: 0, account: '' };
 
-/** As of that time at least, and of the last hour. Rejects while it can't be read. */
+/** "No" counts for an hour, if it was read after `since`. Rejects while the phones' copy can't be read. */
 async function doesPhoneLead(since: Milliseconds): Promise<boolean> {
   const { account } = _sync.relay;
   const { at } = noPhoneLed;

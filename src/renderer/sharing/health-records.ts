@@ -55,7 +55,7 @@ export function changeRecord(record: Moment, fields: Partial<Moment>): void {
   noteOwnChange(record, before);
 }
 
-/** Tells of these parts of a record as written now, or `asKnown` right after what is known of it. */
+/** Tells these parts of a record as written now; with `asKnown` as written right after the latest that is known of it. */
 export function tellParts(record: Moment, names: readonly string[], asKnown = false): void {
   const times = (record._at ??= {});
   const known = [record._healthUpdatedAt, ...Object.values(times)];

@@ -16,7 +16,7 @@ import { noteShut, shutAt } from './list-marks';
 /** The latest change that came from a clock ahead of this one. */
 const HEARD = 'heard';
 
-/** What brings nothing when it is blank. */
+/** Fields that change nothing when they arrive blank. */
 const NO_BLANKS = new Set([
   'admin',
   'coparent',

@@ -45,7 +45,7 @@ export function noteWrittenBefore(id: string, toldAt: Milliseconds, writtenAt: M
   note('written', id, writtenAt);
 }
 
-/** Since when it is noted what can be forgotten one day. */
+/** The times of those marks that can be forgotten one day. */
 export function passingSince(): Milliseconds[] {
   return passing().map(([, since]) => since);
 }
@@ -59,7 +59,7 @@ export function forgetBefore(time: Milliseconds): void {
   }
 }
 
-/** What was told late, and which sharing was heard of, count only as long as somebody may tell of it once more. */
+/** The marks of words that were told late and of a sharing that was heard of. They count while somebody may still tell it again. */
 function passing(): [name: string, since: Milliseconds][] {
   return Object.entries(state.config._at ?? {}).filter(([name]) => /^(told|heard of) /.test(name));
 }

@@ -13,7 +13,7 @@ import { changeIn, changeOf, everChanged, tellLater, type MomentChange } from '.
 import { isSharedMoment, mayLeave } from './push-set';
 import { HEALTH_SCOPED, isShared } from './scopes';
 
-/** The lists of those that are on their way. */
+/** The `_untold` lists of the moments that are on their way. */
 const handedOut = new WeakSet<object>();
 
 /**

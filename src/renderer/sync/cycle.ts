@@ -31,7 +31,7 @@ import { notInStep, refreshSyncStatus, sayStatus, withoutConnection } from './st
 /** How long after a delivery this computer looks whether that was all. */
 const LOOK_AGAIN = 1500;
 const A_FRAME = 30;
-/** A message of the pass before that is younger than this may be unread, and is told again with the next one. */
+/** A message of the pass before that is younger than this may be unread: a parent who asks for the next one is told again. */
 const TO_READ = 5000;
 
 interface Delivery {

@@ -18,8 +18,8 @@ import { isShared } from '../sharing/scopes';
 import type { Op } from './seed-corpus';
 
 /**
- * What a deletion of it is called, by how the ids begin that this app gives. Of what was noted before deletions had a kind
- * beside them nothing else tells.
+ * The kind of a deletion by how the id of the deleted record begins. Earlier versions noted the id alone; now the kind stands
+ * beside it (`_goneAs`).
  */
 const LISTS: { readonly [prefix: string]: string } = {
   ...Object.fromEntries(
@@ -127,7 +127,7 @@ function unmarked(id: string): Fields[] {
     return state.newsletters.some((issue) => issue.id === id) ? [] : [{ kind: what, op: 'delete', id }];
   const held = heldMoment(id);
   // A health record, or one of so many moments that no device remembers them all. Its id doesn't say that this is no news.
-  // It is known by half a millisecond less than it was told with.
+  // Its deletion is noted half a millisecond early, and told with the whole one.
   const record = { kind: 'health-op', id, op: 'delete', updatedAt: Math.ceil(goneAt(id)), _made: myRole() };
   // A phone deletes a record also to make it private, and then writes it again.
   if (held) return known === 'health-op' && isHiddenMoment(held) ? [{ ...record, scope: 'private' }] : [];

@@ -52,7 +52,7 @@ export interface CalendarEvent extends Recurrence {
   created_ts?: string;
   /** The revision: the latest writer wins. */
   updatedAt?: Milliseconds;
-  /** When each part of this `revision` was changed, and the `rest`. Of any other it says nothing, and that is new as a whole. */
+  /** When each part was changed, and the `rest`. Holds only while `revision` is `updatedAt`; else all were changed at `updatedAt`. */
   _at?: Times;
 }
 

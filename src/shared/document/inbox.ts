@@ -52,7 +52,7 @@ export interface InboxItem {
   suggestion?: Suggestion | null;
 }
 
-/** What is long in an e-mail, and needed only by who reads it. */
+/** What is long in an e-mail, and needed only by whoever reads it. */
 export type MailPage = Pick<InboxItem, 'html' | 'attText'>;
 
 export interface EmailAttachment {

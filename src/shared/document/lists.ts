@@ -42,7 +42,7 @@ export interface TodoItem extends Item {
    * have heard of that, and a phone that changes it leaves this alone.
    */
   was?: { text: string; due: DayText; time: TimeText; color?: string; at: Milliseconds }[];
-  /** Of the revision in which only its `words` were changed: when, and when the `rest` was. Of any other it says nothing. */
+  /** When its `words` and the `rest` were changed. Holds only while `words` is `updatedAt`; else both were changed at `updatedAt`. */
   _at?: Times;
 }
 

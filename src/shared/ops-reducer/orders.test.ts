@@ -30,7 +30,7 @@ const anyOrder: Case[] = [
     ends: [[], { m1: NOW }],
   },
   {
-    name: 'the co-parent deletes a photo that she has just added',
+    name: 'the co-parent deletes a photo that he has just added',
     ops: [
       { id: 'm1', photo: 1, addedAt: NOW - HOUR, _role: 'coparent' },
       { kind: 'event-del', eventId: 'm1', _role: 'coparent' },

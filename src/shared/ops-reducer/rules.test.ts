@@ -94,7 +94,7 @@ describe('moments', () => {
 
   test.each<Case>([
     {
-      name: 'the co-parent deletes her photo after exactly a day',
+      name: 'the co-parent deletes his photo after exactly a day',
       given: { events: [{ ...hers, addedAt: NOW - DAY }] },
       op: { kind: 'event-del', eventId: 'm1', _role: 'coparent' },
       as: { bin: true },
@@ -312,7 +312,7 @@ describe('folders', () => {
       answer: '-',
     },
     {
-      name: 'the co-parent renames it, but sharing it is not hers',
+      name: 'the co-parent renames it, but sharing it is not his',
       given: { config: { folders: [trips], folderVisibility: { f1: { visibility: 'custom' } } } },
       op: {
         kind: 'folder-op',
@@ -334,7 +334,7 @@ describe('folders', () => {
       answer: '-',
     },
     {
-      name: 'the co-parent deletes the one that she has just made; its moments go back to the timeline',
+      name: 'the co-parent deletes the one that he has just made; its moments go back to the timeline',
       given: {
         config: {
           folders: [{ ...trips, _role: 'coparent', created_ts: new Date(NOW - 2 * HOUR).toISOString() }],

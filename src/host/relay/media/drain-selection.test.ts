@@ -77,7 +77,7 @@ test('what comes home, and up to when this computer can vouch for the phones’ 
       0,
     ],
     [
-      'on a co-parent’s computer what she may see',
+      'on a co-parent’s computer what he may see',
       'phone m1@1, phone m2-ed@2, phone m3@3, phone h-1@4',
       { moments: 'm2', own: 'h-1', isCoParent: true },
       'm2-ed h-1',

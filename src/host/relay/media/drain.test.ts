@@ -223,7 +223,7 @@ test('files that are here find their records also while the relay can’t help',
   expect(await ask({ heal })).toEqual({ ok: false, error: 'Relay not paired' });
 });
 
-test('a co-parent’s computer takes home what she may see and vouches for nothing; the archive does', async () => {
+test('a co-parent’s computer takes home what he may see and vouches for nothing; the archive does', async () => {
   const [coparent, archive] = [await computer({ kind: 'coparent' }), await computer({ kind: 'archive' })];
   for (const key of ['m1', 'm2']) await phone.putMedia(key, JPEG, { private: false });
   expect(await coparent.drain({ moments: ['m2'] })).toMatchObject({ taken: [{ eventId: 'm2' }], through: 0 });

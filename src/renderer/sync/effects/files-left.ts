@@ -14,7 +14,7 @@ import { BROUGHT, takeRecord } from '../../sharing/health-records';
 /** For how long scans are kept: nobody tells whether the record was deleted or hidden. Documents stay. */
 const SCANS_KEPT = 31 * 86_400_000;
 const SCAN = ['photo', 'origPhoto', 'photoEdited', 'photoEditedAt'] as const;
-/** Each parent may delete what is their own. */
+/** Who made the record, and when: each parent may delete their own. */
 const MADE = ['_role', 'addedAt'] as const;
 
 /** To ask before a change of a health record is folded, and to call the answer after that. */

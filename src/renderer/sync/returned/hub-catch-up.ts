@@ -31,9 +31,8 @@ export interface CatchUp {
 }
 
 /**
- * While a computer writes the snapshot there is nothing in it to catch up from, and it is read whole after every change
- * that anybody in the family makes. That a phone has taken over is soon enough known after so long; another family is
- * asked at once.
+ * How often to look whether a phone leads by now. While a computer writes the snapshot there is nothing in it to catch up from,
+ * and it would be read whole after every change in the family. In another account this computer looks at once.
  */
 const LOOK_AGAIN = 3_600_000;
 

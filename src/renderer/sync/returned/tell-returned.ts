@@ -27,7 +27,7 @@ const DAY = 86_400_000;
 const MONTH = 30 * DAY;
 /** How often it is noted that another computer is still there. */
 const NOTED_EVERY = 7 * DAY;
-/** Phones take whatever arrives last of what these say. A new computer knows the children, and its moments say how they are. */
+/** Of these, phones keep whatever arrives last, however old. A new computer knows the children, and its moments say how they are. */
 const LAST_COUNTS = ['family-op', 'names-op', 'health-share-op', 'event-cap', 'event-nl', 'event-folder'];
 /** The lists from which something is deleted every day. */
 const DAILY = ['todo', 'shopping'];

@@ -37,8 +37,8 @@ function tellGoneItem(received: Fields, { op, domain, itemId, ts }: Fields): voi
 }
 
 /**
- * A to-do stays whose date was renamed since it was deleted. That it says so too was told to nobody, and whoever has deleted it
- * can't take it from there.
+ * A deleted to-do stays if its date in the calendar was renamed later. Every computer takes the new words from that date by itself,
+ * so nobody has told them, and whoever has deleted both can't look there any more.
  */
 function tellFollowing(op: Fields): void {
   if (op.domain !== 'todo' || !isDeletion(op)) return;
