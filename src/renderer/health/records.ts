@@ -134,7 +134,7 @@ export function _healthExtraSummary(record: Moment): string {
   return healthFacts(record, dateText);
 }
 
-export function dateText(time: string): string {
+function dateText(time: string): string {
   return writeDate(time, { day: 'numeric', month: 'short', year: 'numeric' });
 }
 

@@ -12,7 +12,7 @@ export const SIG_DD = 0x08074b50;
 /** The fixed part of a local header. */
 export const LOCAL_BYTES = 30;
 
-export const STORED = 0;
+const STORED = 0;
 export const DEFLATED = 8;
 
 export const FLAG_ENCRYPTED = 0x1;

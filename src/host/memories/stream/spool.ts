@@ -25,7 +25,7 @@ export interface SpoolControl {
 export type Spooled = { size: number; crc: number; tooBig?: undefined } | { tooBig: true };
 
 /** The disk is about to be full. */
-export class LowDisk extends Error {
+class LowDisk extends Error {
   readonly code = 'ENOSPC';
   constructor(readonly lowFree: number) {
     super('low disk space');

@@ -15,7 +15,7 @@ import type { Pass } from './pass-state';
 import type { EntryRecord } from './resume-point';
 import { _srSpool, type SpoolControl } from './spool';
 
-export class ListTooLarge extends Error {
+class ListTooLarge extends Error {
   readonly code = 'JSON_TOO_LARGE';
 }
 

@@ -5,7 +5,7 @@ import { createHash } from 'node:crypto';
 
 export { sha256File } from '../../imports/zip/entry-extract';
 
-export class IdError extends Error {
+class IdError extends Error {
   constructor(
     readonly code: 'BAD_NAMESPACE' | 'BAD_DIGEST',
     message: string,

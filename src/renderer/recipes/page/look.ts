@@ -12,7 +12,7 @@ export const RCD_PAGE_CONTENT_W = 700;
 /** One pixel more would print an empty second sheet. */
 export const SHEET_H = RCD_PAGE_H - 1;
 
-export const GROUND = '#f6eedf';
+const GROUND = '#f6eedf';
 export const PANEL = '#fdf8ec';
 export const TEXT = '#33261a';
 export const GOLD = '#7a5a18';
