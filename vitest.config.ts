@@ -1,6 +1,9 @@
 import { defineConfig } from 'vitest/config';
 import { closingLine } from './tools/closing-line.ts';
 
+/** Newer versions of Node have a store of their own, which would take the place of the page's. */
+const OWN_STORE = '--experimental-webstorage';
+
 export default defineConfig({
   test: {
     reporters: ['default', closingLine()],
@@ -14,6 +17,9 @@ export default defineConfig({
           hookTimeout: 60_000,
           expect: { poll: { timeout: 15_000 } },
           sequence: { groupOrder: 0 },
+          execArgv: process.allowedNodeEnvironmentFlags.has(OWN_STORE)
+            ? ['--no-experimental-webstorage']
+            : [],
         },
       },
       {
