@@ -182,11 +182,14 @@ export function parseSourceText(parts: readonly (string | null | undefined)[] | 
 
 /** An inbox item's readable text with that of its attachments. */
 export function cleanEmailContent(
-  { text, html, attText }: InboxItem,
+  { subject, text, html, attText }: InboxItem,
   limit?: number,
   asPhones = false,
 ): string {
-  return cleanEmailText({ text, html, extra: attText }, { limit, asPhones });
+  // Some programs quote what they forward, from its `> From:` on.
+  const isQuoted = !asPhones && /^\s*fwd?\s*:/i.test(subject ?? '') && /^> ?from:/im.test(text ?? '');
+  const whole = isQuoted ? text?.replace(/^> ?/gm, '') : text;
+  return cleanEmailText({ text: whole, html, extra: attText }, { limit, asPhones });
 }
 
 /** The text in which an inbox item's dates are looked for. Every place that shows them reads this one. */

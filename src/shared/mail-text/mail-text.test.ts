@@ -51,6 +51,11 @@ Disclaimer: this e-mail is confidential
   expect(cleanEmailText({ html: `${markup}<p>Come on 5 March` })).toBe('Come on 5 March');
   expect(cleanEmailText({ text: 'a'.repeat(5000) })).toHaveLength(4000);
   expect(emailParseText({ id: 'i', subject: ' News ', text: 'b'.repeat(30_000) })).toHaveLength(20_005);
+  const quoted = `For you\n\nBegin forwarded message:\n\n> From: Jo\n> Subject: Tea\n>\n> Come on 5 March\n>> Bye`;
+  expect(emailParseText({ id: 'i', subject: 'Fwd: Tea', text: quoted })).toBe(
+    'Fwd: Tea\nFor you\nCome on 5 March',
+  );
+  expect(emailParseText({ id: 'i', subject: 'Re: Tea', text: quoted })).toBe('Re: Tea\nFor you');
   expect(parseSourceText([' ', null, 'Body'])).toBe('Body');
 });
 
