@@ -10,7 +10,7 @@ import { DAY_BEGINS, entryOf, isDayOf, slotOf } from './entries';
 import { emailRefDay } from './item';
 
 /** Of the rules by which dates are read. Mail that waits is read anew by later ones. */
-const VERSION = 16;
+const VERSION = 17;
 /** In characters; each date is compared with it. */
 const LONGEST_SUBJECT = 1000;
 
@@ -58,10 +58,11 @@ function datesIn(item: InboxItem): Proposal[] {
   return found.map((date) => proposalOf(date, known.get(date)));
 }
 
-/** `Delivered on 24 August at 11:31`: over when the e-mail was sent. */
+/** `Delivered on 24 August at 11:31`, `We held a drill at 7.55 this morning`: over when the e-mail was sent. */
 function isReport(item: InboxItem, found: DateProposal): boolean {
   const { date, dateEnd, time, timeEnd, recurring, raw } = found;
-  if (!time || dateEnd || recurring || !/\d/.test(raw) || date !== emailRefDay(item)) return false;
+  if (!time || dateEnd || recurring || !/\d|^today|^this/i.test(raw) || date !== emailRefDay(item))
+    return false;
   return [time, timeEnd ?? time].every((hour) => new Date(`${date}T${hour}`) < new Date(item.date ?? ''));
 }
 

@@ -15,7 +15,7 @@ import {
   type Reference,
 } from './candidates';
 import { remember, type Layout } from './layout';
-import { inTheirWeeks, openingDays, weeklyDays, WEEK_OF, type Mention } from './weekdays';
+import { HOME, inTheirWeeks, weeklyDays, WEEK_OF, type Mention } from './weekdays';
 import { hasWords } from './wording';
 import { MONTH, NUMBERS, WEEKDAY } from './words';
 
@@ -53,15 +53,15 @@ interface Surroundings {
   mentions: readonly Mention[];
   /** The dates that say more than `today` or `Monday`. */
   clear: readonly Mention[];
+  /** Those, and the others that say at what hour. */
+  telling: readonly Mention[];
   /** The lines and the sentences that hold an explicit date. */
   explicitLines: ReadonlySet<number>;
   explicitSegments: ReadonlySet<number>;
-  /** The days that the subject names, and the weekdays of the lines below it. */
-  daysOfSubject: ReadonlySet<number>;
-  weekdaysBelow: ReadonlySet<number>;
   weekly: ReadonlySet<Mention>;
-  opening: ReadonlySet<Mention>;
   isOfHours: (segment: number) => boolean;
+  sells: boolean;
+  isMenu: boolean;
 }
 
 function surroundingsOf(layout: Layout, mentions: readonly Mention[], reference: Reference): Surroundings {
@@ -70,13 +70,13 @@ function surroundingsOf(layout: Layout, mentions: readonly Mention[], reference:
     reference,
     mentions,
     clear: mentions.filter(({ date }) => date.specificity > TODAY),
+    telling: mentions.filter(({ date, tail }) => date.specificity > TODAY || SAYS_HOUR.test(tail)),
     explicitLines: new Set(explicit.map(({ line }) => line)),
     explicitSegments: new Set(explicit.map(({ segment }) => segment)),
-    daysOfSubject: new Set(mentions.filter(({ line }) => line === 0).map(({ day }) => day)),
-    weekdaysBelow: new Set(mentions.filter(({ line }) => line > 0).map(({ day }) => weekdayOf(day))),
     weekly: weeklyDays(layout, mentions),
-    opening: openingDays(layout, mentions),
     isOfHours: saysHours(layout),
+    sells: SELLS.test(layout.text),
+    isMenu: /^.*\b(?:lunch|dinner|canteen|term) menu\b/i.test(layout.text),
   };
 }
 
@@ -105,13 +105,14 @@ const DONE = anyOf(
 const WE_DID = /\bwe (?!need)[a-z]+ed\b(?:[^.!?\n]|\.\d)*$/i;
 
 const SESSION =
-  '(?:class|lesson|training|practice|rehearsal|game|match|session|club|meeting|choir|swimming|cubs|scouts|brownies)';
+  '(?:class|lesson|training|practice|rehearsal|game|match|meet|session|club|meeting|choir|swimming|cubs|scouts|brownies)';
 /** From a date to what is said of it: `at 10:00, is`. But it may take place `unless it is` cancelled. */
 const SAME_CLAUSE = '^(?:(?![.!?]\\s|[,–-]\\s(?!at|\\d|has|is)|\\b(?:unless|if)\\b)[^\\n]){0,50}\\b';
 const IS_CANCELLED = anyOf(
   `${SAME_CLAUSE}(?:is|are|was|were|been) (?:now )?(?:cancell?ed|called off|(?:postponed|rescheduled)(?=[.,;!\\n]|$| (?:due|because|until)))\\b`,
-  `${SAME_CLAUSE}(?:(?:move[ds]|changed|postponed|rescheduled) (?:to|until)|now (?:\\w+ ){0,3}on) (?:the )?(?:${WEEKDAY}|\\d+(?:st|nd|rd|th)? ${MONTH})`,
-  `^[ ,:–-]*no ${SESSION}|^(?: ${SESSION})? (?:is|are) off\\b`,
+  `${SAME_CLAUSE}(?:(?:move[ds]|changed|postponed|rescheduled) (?:to|until)|now (?:\\w+,? ){0,6}on) (?:the )?(?:${WEEKDAY}|\\d+(?:st|nd|rd|th)? ${MONTH})`,
+  `^[ ,:–-]*no ${SESSION}|^(?: ${SESSION}|['’]s(?: \\w+){1,3})? (?:is|are) off\\b(?! to\\b)`,
+  `${SAME_CLAUSE}${SESSION}\\b[^.!?\\n]{0,20} (?:will not|won['’]t) (?:run|take place|go ahead|be held)\\b`,
 );
 /** Behind these, and behind a comma that lists no further day, something else takes place: `so we play on` Saturday. */
 const ELSE = `\\b(?:new|now|will|but|so|we|(?:is|are)(?= on))\\b|, (?!(?:and |or )?(?:on )?${WEEKDAY})`;
@@ -123,10 +124,18 @@ const CANCELS = anyOf(
 );
 
 const WAS =
-  /\b(?:(?:was|were|originally|previously)(?:\s+(?:originally|previously|going|to|be|held|born|scheduled|planned|due|set|meant|supposed|for|on|the))*\s+|(?:d\.?o\.?b|date\s+of\s+birth|born(?:\s+on)?)\W*)$/i;
+  /\b(?:(?:was|were|originally|previously)(?:\s+(?:originally|previously|going|to|be|held|born|scheduled|planned|due|set|meant|supposed|for|on|the))*\s+|(?:d\.?o\.?b|date\s+of\s+birth|born(?:\s+on)?)\W*|\bturn(?:s|ing)?\s+\w+\s+(?:on\s+or\s+)?(?:before|by)\s+)$/i;
 
-const OFFER_ENDS =
-  /\b(?:(?:sale|offer|hurry|prices|code),?|(?:discount|free delivery|\d+% off)\b[^.!?\n]{0,30}) (?:(?:is|are) )?(?:valid(?! on\b)|(?:must )?ends?|until|till)\b[^.!?\n]*$/i;
+/** What a shop writes: then `ends Sunday` is the end of an offer, whatever stands before it. */
+const SELLS =
+  /\b(?:\d+% off|(?:discount|sale|offer|prices|code),? (?:is |are |must )?(?:valid|ends?|until)|free (?:delivery|shipping|returns)|stocks? last|shop now|your (?:order|points)|gift card|2 for 1|3 for 2)\b/i;
+const ENDS =
+  /\b(?:ends?|expires?|until|till?|through|valid(?! on\b)|extended to)\b(?!.*\d\s?[ap]m\b)[^.!?\n]{0,20}$/i;
+const PERIOD =
+  /\b(?:renews?(?: automatically)? on|takes? effect on|valid(?: until| to| from)?(?: at least)?) $|(?:^|\n|\bfor the |\b(?:bill|billing|statement) )period(?: is)?(?:\W*\d+\/\d+\/\d+)?\W*$/i;
+
+/** `You can see your forms until` a day more than a year ahead. */
+const UNTIL = /\b(?:until|till|valid to)\W+$/i;
 
 const WEEK_HEADING = new RegExp(`(?:^|\\n)\\W*${WEEK_OF.source}`, 'i');
 
@@ -137,8 +146,9 @@ const WEEK_HEADING = new RegExp(`(?:^|\\n)\\W*${WEEK_OF.source}`, 'i');
 const HOURS_OF = anyOf(
   `\\b(?:(?<!\\b(?:\\d+|${NUMBERS.join('|')})\\s)hours|daily|I work)\\b|\\btimes:`,
   '\\bopen (?:(?:from|between) )?\\d',
-  // `Monday to Friday 8am - 6pm, Saturdays 9am - 1pm`
-  '\\b(?:weekdays|(?:mon|tue|wed|thu)\\w* ?(?:to|through|thru|[-–]) ?fri(?:day)?)\\b[^\\n]{0,40}\\b(?:satur|sun)days\\b',
+  // `Mon-Thu 8-6, Fri 8-4`, `8am - 6pm weekdays, 9am - 1pm Saturdays`
+  `${WEEKDAY}\\s?(?:[-–]|to|through|thru)\\s?${WEEKDAY},?\\s\\d`,
+  '\\bweekdays\\b[^\\n]{0,40}\\b(?:satur|sun)days\\b',
   `\\b(?:open|closed)\\b[^\\n]{0,80}\\b(?:every|each|(?:${WEEKDAYS.join('|')})s)\\b`,
 );
 
@@ -152,8 +162,8 @@ export function saysHours({ text, segments }: Layout): (segment: number) => bool
 /** `We went sledging on` Saturday, `on` Tuesday `Kai turned four`. But `it was moved to` Monday. */
 const PAST = anyOf(
   '\\b(?:was|were) (?!you\\b|\\w+ing\\b|(?:\\w+ed|put|due)\\b.*\\b(?:(?<!\\bdue )to|for|until)\\b)\\w',
-  '(?<!\\b(?:be|is|are) )\\b(?:gave|went|came|saw|lost|fell|enjoyed|visited|played|celebrated|learn(?:ed|t)|performed|took part|joined|attended|helped|turned|raised)\\b',
-  "\\b(?:born|did you|won(?!['’])|for (?:coming|having|joining))\\b",
+  '(?<!\\b(?:be|is|are|has|have) )\\b(?:gave|went|came|saw|lost|fell|enjoyed|visited|played|celebrated|learn(?:ed|t)|performed|took part|joined|attended|helped|turned|raised|arrived|reported|sang|scored|spoke)\\b',
+  "\\b(?:born|did (?:you|any\\w+(?! (?:want|need)))\\b|won(?!['’])|for (?:coming|having|joining))\\b",
   '\\b(?:we|they|i|he|she) (?:all )?(?:had|made|did|met|took|got|wrote)\\b(?! to\\b|.*\\bfor\\b)',
 );
 /** On Tuesday `we walked`, `Mr Lee presented the cups`, `Year 4 sang`. But `we have opened a class`. */
@@ -161,6 +171,13 @@ const DID = anyOf(
   `\\b(?:we|i|he|she|they|it|year \\d+) (?:all )?(?!${PLANNED})[a-z]+ed\\b`,
   `(?<!\\b(?:have|has|['’]ve|is|are|be) (?:\\w+ )?)\\b(?!${PLANNED})[a-z]+ed (?:the|their|his|her|our|my|an?)\\b`,
   '\\b(?:ate|became|began|broke|chose|drew|drove|flew|grew|had an?|ran|rode|sang|spent|swam|threw|took|woke|wore|wrote)\\b',
+);
+/** `Thank you for` Saturday, `what a day at the park on` Saturday, `a narrow win for the under 12s on` Saturday. */
+const RECALLED = anyOf(
+  '\\bthank(?:s| you)(?: \\w+){0,2} for $',
+  '\\b(?:congratulations on (?:finish|complet|pass|winn|rais)ing\\b.*|since (?:the|our|last)(?: \\w+){1,2}) on $',
+  '^\\W*(?:what an?(?: \\w+)? (?:day|night|game|match|show)(?! (?:we|it)\\b)|good game|an?(?: \\w+){0,2} (?:win|victory|defeat|loss))\\b.* on $',
+  "\\bwhen (?:(?!ha[sv]|is |are )[\\w’']+ ){1,6}[a-z]{2,}ed\\b.* on $",
 );
 /** But on Tuesday `we see a play called The Owl`, `we feed the ducks`. */
 const OF_ANOTHER =
@@ -172,7 +189,9 @@ const BREAK =
 function looksBack({ date, lead, tail }: Mention): boolean {
   const own = lead.split(BREAK).at(-1)!;
   const clause = `${own}${date.raw}${tail.replace(/^,/, '').split(BREAK)[0]}`;
-  if (/\b(?:will|would|can|must|please)\b/i.test(clause) || /\bfor\s+$/i.test(lead)) return false;
+  if (/\b(?:will|would|can|must|please)\b/i.test(clause)) return false;
+  if (RECALLED.test(own) && !/^['’]s/.test(tail)) return true;
+  if (/\bfor\s+$/i.test(lead)) return false;
   // Behind the deed stands the day of something else: `I baked a cake for Dad's party on` Tuesday.
   const isTold = /^\W*on\s+$/i.test(own) && !OF_ANOTHER.test(clause);
   return PAST.test(clause) || (isTold && DID.test(clause));
@@ -195,7 +214,8 @@ const HAS_HOUR =
 const SAYS_HOUR = /^(?:[^.!?\n]|\.\d)*\d(?:[:.]\d\d|\s?[ap]m)\b/i;
 
 /** `Old appointment:`, above the new one. */
-const FORMER = /(?:^|\n)\W*(?:old|former|previous|original|normal|usual)\b[^.:\n]{0,30}:\s*$/i;
+const FORMER =
+  /(?:^|\n)\W*(?:(?:old|former|previous|original|normal|usual)\b[^.:\n]{0,30}:\s*|(?:old|previous):[^.\n]*)$/i;
 
 /** Up to this many dates belong to one event, and up to this many sentences speak of the same one. */
 const FEW = 3;
@@ -231,11 +251,6 @@ export const OFF: readonly Reason[] = [
   },
   ...NOT_HELD,
   {
-    name: 'some day of several',
-    example: 'The exam is between [8 March] and 19 March.',
-    holds: ({ lead }) => /\bbetween\s+(?:[^.,!?\n]{1,30}\s+and\s+)?(?:the\s+)?$/i.test(lead),
-  },
-  {
     name: 'what was to be, and a birthday',
     example: 'It was going to be on [Friday 18 September].',
     holds: ({ lead }) => WAS.test(lead),
@@ -243,7 +258,19 @@ export const OFF: readonly Reason[] = [
   {
     name: 'the end of an offer',
     example: 'Our sale ends [Sunday 24 January].',
-    holds: ({ lead }) => OFFER_ENDS.test(lead),
+    holds: ({ lead }, { sells }) => sells && ENDS.test(lead),
+  },
+  {
+    name: 'the time for which a bill or a contract runs',
+    example: 'Billing period: [4 January - 3 February]',
+    holds: ({ day, lead }, { reference }) =>
+      PERIOD.test(lead) || (day > reference.day + 365 && UNTIL.test(lead)),
+  },
+  {
+    name: 'what there is to eat',
+    example: 'Lunch menu\n[Monday 11 January]: pasta',
+    holds: ({ lead, tail }, { isMenu }) =>
+      isMenu && !/\b(?:by|for|on) (?:\w+ )?$/i.test(lead) && !SAYS_HOUR.test(tail),
   },
   {
     name: 'the heading of a week',
@@ -256,11 +283,6 @@ export const OFF: readonly Reason[] = [
       );
       return WEEK_HEADING.test(lead) ? length > 0 : line === 0 && length > 1 && WEEK_OF.test(lead);
     },
-  },
-  {
-    name: 'when a shop or a practice is open',
-    example: 'Easter hours:\n[Friday 26 March] 9-12\nSaturday 27 March closed\nMonday 29 March closed',
-    holds: (mention, { opening }) => opening.has(mention),
   },
   {
     name: 'over, though it names no year',
@@ -322,8 +344,7 @@ export const VAGUE: readonly Reason[] = [
     example: 'Sleepover on 9 January!\nPick up [Sunday]',
     upTo: EXPLICIT - 1,
     holds: ({ date, lead }, { clear }) =>
-      /\b(?:pick(?:ed)?[-\s]?up|collect(?:ed|ion)?|home|back)(?:\s+\w+){0,5}\s*$/i.test(lead) &&
-      clear.some((other) => other.date.index < date.index),
+      HOME.test(lead) && clear.some((other) => other.date.index < date.index),
   },
   {
     name: 'of every week',
@@ -339,46 +360,25 @@ export const VAGUE: readonly Reason[] = [
     holds: ({ lead, tail }) => NAMED_DAY.test(lead) || (OWN_DAY.test(lead) && !SAYS_HOUR.test(tail)),
   },
   {
-    name: 'said more clearly elsewhere',
-    example: 'For [Saturday]’s diary:\nthe party is on 9 January.',
-    upTo: WEEKDAY_ONLY,
-    // But `Sunday’s game starts at 11.15am.`
-    holds: ({ tail }, { clear }) => clear.length > 0 && /^['’]s\b/i.test(tail) && !SAYS_HOUR.test(tail),
-  },
-  {
-    name: 'a day that was named before',
+    name: 'named more clearly nearby',
     example: 'The party is on 9 January.\nSee you on [Saturday]!',
-    upTo: WEEKDAY_ONLY,
-    holds: ({ segment, day }, { clear }) => {
-      const first = clear.length > FEW ? segment - FEW : 0;
-      const earlier = clear.filter((other) => other.segment >= first && other.segment < segment);
-      return earlier.some((other) => other.day > day && weekdayOf(other.day) === weekdayOf(day));
-    },
-  },
-  {
-    name: 'a subject that the mail explains',
-    example: '[Sunday] lunch\nCome on 10 January!',
     upTo: TODAY,
-    holds: ({ date, line, day, tail }, { clear, weekdaysBelow }) => {
-      if (line > 0) return false;
-      const hasHour = HAS_HOUR.test(tail);
-      const below = clear.filter((other) => other.line > 0);
-      if (date.specificity === WEEKDAY_ONLY)
-        return hasHour
-          ? below.some((other) => weekdayOf(other.day) === weekdayOf(day))
-          : below.length > 0 || weekdaysBelow.has(weekdayOf(day));
-      // `Your check-up is tomorrow` above its day and hour.
-      return !hasHour && below.length <= FEW && below.some((other) => other.day === day);
+    holds: ({ date, day, line, segment, lead, tail }, { mentions, clear, telling }) => {
+      const isBare = date.specificity === WEEKDAY_ONLY;
+      const hasHour = SAYS_HOUR.test(tail);
+      // `Monday memo`, and `Re: Saturday?` above `See you on Saturday!`
+      const isBelow = (other: Mention) =>
+        other.line > 0 && (other.date.specificity > TODAY || other.day === day);
+      if (isBare && line === 0 && !hasHour && mentions.some(isBelow)) return true;
+      return telling.some((other) => {
+        const isFar = clear.length > FEW && Math.abs(other.segment - segment) > FEW;
+        if (isFar || other.line === line || other.date.dateEnd) return false;
+        // But `Friday is mufti day` may be more than the 5 March on which there is a disco, too.
+        if (other.day === day) return !hasHour && (line === 0 || /\bsee you (?:\w+ ){0,2}$/i.test(lead));
+        const isBefore = other.line < line || /^['’]s\b/.test(tail);
+        const isClear = other.date.specificity > TODAY;
+        return isBare && isClear && isBefore && other.day > day && weekdayOf(other.day) === weekdayOf(day);
+      });
     },
-  },
-  {
-    name: 'a goodbye until the day that the subject names',
-    example: 'Disco today 6pm\nSee you [tonight]!',
-    upTo: TODAY,
-    holds: ({ line, day, lead, tail }, { daysOfSubject }) =>
-      line > 0 &&
-      daysOfSubject.has(day) &&
-      /\bsee you (?:\w+ ){0,2}$/i.test(lead) &&
-      /^\s*(?:[.!\n]|$)/.test(tail),
   },
 ];

@@ -81,11 +81,12 @@ const HOURS = "\\s*(?:[ap]m\\b|[ap]\\.m\\b|o\\s*(?:['’]\\s*)?clock\\b)";
  * `7 March 10-11 am`, nor a twelfth in `7 March 12 noon`. But `March 10 - 11 am` and `March 12 noon` begin with a day.
  */
 const CLOCK = `[:.]\\d\\d|${HOURS}|(?<=\\d(?:st|nd|rd|th)?\\s+(?:of\\s+)?${MONTH}\\s+\\d+)(?:\\s*noon\\b|${TO}\\d{1,2}(?:[:.]\\d\\d|${HOURS}|\\s*noon\\b))`;
-const DAY_MONTH = `(?<!\\d:)${DAY}\\s+(?:of\\s+)?(${MONTH})`;
+/** But in a list `Session 1` may stand above `April 5`. */
+const DAY_MONTH = `(?<!\\d:)${DAY}(?!\\s*\\n\\s*${MONTH}\\s+\\d{1,2}\\b)\\s+(?:of\\s+)?(${MONTH})`;
 const MONTH_DAY = `(${MONTH})\\s+${DAY}\\b(?!${CLOCK})`;
 const YEAR = '(?:,?\\s+(\\d{4}))?';
-/** Behind a weekday: `16th`, and the 16 of `Sat 16, 2pm`, which is no hour. */
-const NTH = `(?:\\s*,)?\\s*\\(?(?:the\\s+)?(\\d{1,2})(?:(?:st|nd|rd|th)\\b|(?<=\\D(?:1[3-9]|2\\d|3[01]))\\b(?![:./]\\d|${TO}\\d|${HOURS})|(?=(?:\\s*,|\\s+at|\\s+from)?\\s+\\d{1,2}(?:[:.]\\d\\d)?(?:${TO}\\d{1,2}(?:[:.]\\d\\d)?)?${HOURS}))`;
+/** Behind a weekday: `16th`, `fortnight, the 16th`, and the 16 of `Sat 16, 2pm`, which is no hour. */
+const NTH = `(?:\\s+(?:after|fortnight|then)(?=\\W+(?:the\\s+)?\\d+(?:st|nd|rd|th)\\b))?(?:\\s*,)?\\s*\\(?(?:the\\s+)?(\\d{1,2})(?:(?:st|nd|rd|th)\\b|(?<=\\D(?:1[3-9]|2\\d|3[01]))\\b(?![:./]\\d|${TO}\\d|${HOURS})|(?=(?:\\s*,|\\s+at|\\s+from)?\\s+\\d{1,2}(?:[:.]\\d\\d)?(?:${TO}\\d{1,2}(?:[:.]\\d\\d)?)?${HOURS}))`;
 const NTH_DAY = `(?:this\\s+)?(${WEEKDAY})${NTH}`;
 /** `On the 29th after school`, but not `on the 4th floor` nor `for the 4th and 5th graders`. */
 const THE_NTH =
@@ -225,6 +226,10 @@ const forms: readonly [pattern: RegExp, read: Read][] = [
     ([, weekday], { day }) => on(nextWeekday(weekday!, day + 1) + 7, 72),
   ],
   [
+    wholeWords('a\\s+week\\s+(?:from\\s+)?(?:today|(tomorrow))'),
+    ([, tomorrow], { day }) => on(day + (tomorrow ? 8 : 7), 72),
+  ],
+  [
     wholeWords([...FEASTS.keys()].join('|').replaceAll(' ', '\\s+')),
     ([name], { day, year }) => {
       // And no `Have a good Friday!`
@@ -238,7 +243,9 @@ const forms: readonly [pattern: RegExp, read: Read][] = [
   [
     wholeWords(WEEKDAY_ALONE),
     ({ input, index, 1: weekday }, { day }) =>
-      NO_WEEKDAY.test(input.slice(index, index + 20)) && !/\bon\s$/i.test(before(input, index, 4))
+      (NO_WEEKDAY.test(input.slice(index, index + 20)) && !/\bon\s$/i.test(before(input, index, 4))) ||
+      (/^[sw]..$/.test(weekday!) &&
+        /\b(?:be|been|had|is|are|was|were|we|they|some)\s$/i.test(before(input, index, 6)))
         ? null
         : on(nextWeekday(weekday!, day), WEEKDAY_ONLY),
   ],
@@ -254,8 +261,8 @@ function wholeWords(source: string): RegExp {
 /** `3 May Street` and `12 June Rd, Rivertown` are addresses. */
 const STREET_BEHIND =
   /^[^\S\n]+(?:(?:Street|Road|Avenue|Lane|Drive|Crescent|Terrace|Boulevard|Highway|STREET|ROAD|AVENUE|LANE|DRIVE)\b|(?:St|Rd|Ave|Ln|Dr|Cres|Tce|Blvd|Hwy|ST|RD|AVE)\b\.?(?=\s*(?:[,;)\n]|$)))/;
-/** `Year 5 March assembly` */
-const GROUP_BEFORE = /\b(?:year|yr|grade|class|room|level|under)[^\S\n]+$/i;
+/** `Year 5 March assembly`, `£5 may be brought` */
+const GROUP_BEFORE = /\b(?:year|yr|grade|class|room|level|under)[^\S\n]+$|[$£€]$/i;
 /** Where one date can only be read month first, nobody knows which day `1/9` is. */
 const MONTH_FIRST = /(?<![\d/])(?:0?[1-9]|1[0-2])\/(?:1[3-9]|2\d|3[01])\b/;
 /** `Open 24/7` proves nothing. */
@@ -326,7 +333,7 @@ function range(day: number | null, lastDay: number | null): Statement | null {
 }
 
 export const MOVED =
-  /\b(?:mov(?:e[ds]?|ing)|swap\w*|switch\w*|chang(?:e[ds]?|ing)|rescheduled?|postponed?|been\s+extended|shifted|brought\s+forward|put\s+back)\b(?:(?!\bfrom\b)[^.!?\n])*\bfrom\s+(?:[\d:.]+\s?(?:[ap]m\s)?on\s+)?(?:the\s+)?$/i;
+  /\b(?:mov(?:e[ds]?|ing)|swap\w*|switch\w*|chang(?:e[ds]?|ing)|rescheduled?|postponed?|been\s+extended|shifted|brought\s+forward|put\s+back)\b(?:(?!\bfrom\b)[^.!?\n])*\bfrom\s+(?:[\d:.]+\s?(?:[ap]m\s)?on\s+)?(?:the\s+)?(?:(?:sun|mon|tue|wed|thu|fri|sat)\w*,?\s)?$/i;
 
 export const INSTEAD = /\b(?:instead\s+of|rather\s+than|not)\s+(?:on\s+)?(?:the\s+)?$/i;
 
@@ -371,7 +378,7 @@ const COUNTS = /^\d{1,2}\s*[-–—]\s*[a-z]/i;
 const UNIT = '(?:cup|teaspoon|tablespoon|tsp|tbsp|hour|litre|liter|metre|meter|kilo|pound|lb)';
 /** `Year 3/4`, `Room 1/2`, `#3/4` … */
 const NUM_LABEL_BEFORE =
-  /(?:\b(?:(?:year|yr|grade|room|rm|class|level|stage|unit|flat|shop|suite|lane|row|seat|platform|group|team|page|question|option|part|step|session|lesson|round|paper|age|size|scale|band|channel|version|lot|number|table|field|court|pitch)s?|classes|aged|under|pp?|qu?|v|nos?|nos\.)|[#$£€]|(?:^|\n)day)\s*$/i;
+  /(?:\b(?:(?:year|yr|grade|gr|room|rm|class|level|stage|unit|flat|shop|suite|lane|row|seat|platform|group|team|page|question|option|part|step|session|lesson|round|paper|age|size|scale|band|channel|version|lot|number|table|field|court|pitch)s?|classes|aged|under|pp?|qu?|v|nos?|(?:nos|gr)\.)|[#$£€]|(?:^|\n)day)\s*$/i;
 /** … and `3/4 of the class`, `1/2 an hour`, `1/2 cup` are no dates. */
 const NUM_FRACTION_AFTER = new RegExp(
   `^\\s*(?:of\\b|(?:an?|the)\\s+(?:${UNIT}|kg)|${UNIT}|kg\\b|inch|mile)`,

@@ -32,7 +32,7 @@ test.each([
   ['next week on Monday', '2026-03-16 +72'],
   ['next week, on Monday', '2026-03-16 +72'],
   ['tomorrow', '2026-03-11 +60'],
-  ['a week tomorrow', ''],
+  ['a week tomorrow', '2026-03-18 +72'],
   ['tonight', '2026-03-10 +60'],
   ['24 January', '2026-01-24 +90'],
   ['23 January', '2027-01-23 +90'],
@@ -90,6 +90,11 @@ test.each([
   ['We wish you all a happy\nFriday, and a trip for the 4th and 5th graders is planned.', ''],
   ['Prices valid 16 March - 20 March. Your code is valid on 27 March.', '2026-03-27 +90'],
   ['Call us Monday to Friday 8am to 6pm, Saturdays 9am to 1pm.', ''],
+  ['Mon-Thu 8-6, Fri 8-4, every second Sat 9-1', ''],
+  [
+    '30% off everything! Ends Sunday 15 March. The fair is open until 4pm on Saturday 14 March.',
+    '2026-03-14 +100',
+  ],
   [
     'The party is Friday 5pm, and football on Saturdays stays.',
     '2026-03-13 17:00 +40, 2026-03-14 17:00 +75 every 1 on 6',

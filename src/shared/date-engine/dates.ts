@@ -12,7 +12,12 @@ export function extractDates(text: string | null | undefined, todayISO: DayText)
   return datesOf(layoutOf(String(text ?? '')), todayISO);
 }
 
-export function datesOf(layout: Layout, todayISO: DayText, monthFirst = false): DateCandidate[] {
+export function datesOf(
+  layout: Layout,
+  todayISO: DayText,
+  monthFirst = false,
+  asPhones = true,
+): DateCandidate[] {
   const reference = { ...referenceOf(todayISO), monthFirst };
   const { dates: found, off, notHeld } = findDates(layout, reference);
   const phrases = findPhrases(layout, reference);
@@ -24,11 +29,15 @@ export function datesOf(layout: Layout, todayISO: DayText, monthFirst = false): 
     ({ specificity, index, end }) => specificity >= EXPLICIT || !inPhrase.subarray(index, end).includes(1),
   );
 
-  const times = findTimes(layout);
+  const days = [...found, ...off].map(({ index, end }) => ({ start: index, end }));
+  const times = findTimes(layout, asPhones ? undefined : days);
   // What a date that is off says beside it is its own.
   attachTimes(layout, times, [...dates, ...off]);
-  const taken = new Set([...dates.map(({ index }) => index), ...phrases.map(({ start }) => start)]);
-  attachTimesBelow(layout, times, dates, new Set(Array.from(taken, layout.segmentAt)));
+  const taken = new Set([
+    ...[...dates, ...off].map(({ index }) => index),
+    ...phrases.map(({ start }) => start),
+  ]);
+  attachTimesBelow(layout, times, dates, new Set(Array.from(taken, layout.segmentAt)), asPhones);
   const isOff = new Set(off);
   const all = onceALine(layout, [...withEnds(layout, dates), ...off]).filter((date) => !isOff.has(date));
   return resolvePhrases(layout, reference, phrases, times, all, notHeld);

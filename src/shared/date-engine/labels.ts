@@ -26,6 +26,25 @@ const IN_WORDS = new RegExp(
 /** `We land at 6.05 in the morning.` */
 const IN_THE = /(?<=\d[:.]\d\d|\bat \d{1,2})\s+in\s+the\s+(morning|afternoon|evening)\b/g;
 
+/** `Pizza at 5 before we go`. But `at 8` may be in either half of the day, and `at 5 Mill Lane` is a house. */
+export const AT_HOUR =
+  /\b(?:at|by|(?<!\b(?:children|kids|ages?) )from|(?<!\bfor )(?:around|about)) (9|1[0-2]|[1-6])(?=\s*(?:[.,;!?)](?!\s?\d)|\n|$)|\s(?:and|as|at|before|but|by|for|from|if|in|like|on|sharp|so|then|to|until|we|with)\b)/gi;
+
+/** `17h30`. But `1h30` is how long something lasts. */
+const HOUR_H = /\b(0?[7-9]|1\d|2[0-3])\s?h\s?([0-5]\d)\b/g;
+
+/** `half 5`, `half past six`, `quarter to twelve`. But `the first half 2-1` is a score. */
+const HALF_HOUR = new RegExp(
+  `\\b(?:(half)(?:\\s+past)?|quarter\\s+(past|to))\\s+(\\d{1,2}|${NUMBERS.join('|')})(?![\\w:/-]|\\.\\d|\\s(?:of|days?|hours?|minutes|years?))`,
+  'gi',
+);
+
+/** `March 20-24`, as `20-24 March`. But `29 Jan 2-4` is an afternoon, and so is `Jan 29, 2-4pm`. */
+const MONTH_FIRST_RANGE = new RegExp(
+  `(?<!\\d(?:st|nd|rd|th)?\\s+(?:of\\s+)?)(${MONTH})(\\.?\\s)(\\d{1,2}(?:st|nd|rd|th)?(?:[-–]|\\s[-–]\\s(?=\\d+\\W*(?:\\n|$))|\\s(?:to|through)\\s)\\d{1,2}(?:st|nd|rd|th)?\\b)(?![:./]\\d|\\s?(?:[ap]m|noon|[-–])|\\s(?:grade|class|year)\\b)`,
+  'gi',
+);
+
 /** As the rules for dates know them: `Jan 16`, `2 pm`, `the 10th of October`. The phones know no `Thurs`. */
 export function withoutAbbreviations(text: string, asPhones = false): string {
   const plain = (word: string): string => word.replaceAll('.', '').padEnd(word.length);
@@ -33,7 +52,18 @@ export function withoutAbbreviations(text: string, asPhones = false): string {
     ? text
     : text
         .replace(/\b(?:https?:\/\/|www\.)\S+/gi, blank)
+        .replace(MONTH_FIRST_RANGE, (words, month: string, blank: string, range: string) => {
+          const [first, last] = range.match(/\d+/g)!;
+          return Number(first) < Number(last) ? `${range}${blank.replace('.', ' ')}${month}` : words;
+        })
         .replace(/\b(?:Tues|Weds|Thurs?)\b\.?/gi, (word) => word.slice(0, 3).padEnd(word.length))
+        .replace(/ish\b(?<=(?:\d|\b(?:half|past|to) \w+)ish)/gi, blank)
+        .replace(HOUR_H, (words, hour: string, minute: string) => `${hour}:${minute}`.padEnd(words.length))
+        .replace(HALF_HOUR, (words, half: string | undefined, side: string | undefined, said: string) => {
+          const hour = Number(said) || NUMBERS.indexOf(said.toLowerCase()) + 1;
+          const clock = half ? `${hour}:30` : side === 'past' ? `${hour}:15` : `${hour - 1 || 12}:45`;
+          return clock.padEnd(words.length);
+        })
         .replace(IN_THE, (words, half: string) => (half === 'morning' ? ' am' : ' pm').padEnd(words.length));
   const hours = days.replace(HOUR_IN_WORDS, (word) =>
     `${NUMBERS.indexOf(word.toLowerCase()) + 1}`.padEnd(word.length),
@@ -51,7 +81,7 @@ export function withoutAbbreviations(text: string, asPhones = false): string {
 const BLANKS = '[^\\S\\n\\r\\u2028\\u2029]*';
 const PLACE = 'where|place|venue|address|location';
 const ASIDE = 'pick[-\\s]?up|drop[-\\s]?off|bring|wear|dress(?:\\s+code)?|gifts?|cost|price|who|meet|kit';
-const LABEL = `${PLACE}|${ASIDE}|when|date(?:\\s*(?:and|&)\\s*time)?|day|time|(?:starts?|ends?|finish)(?:\\s+time)?|what|event|occasion|rsvp|on|at`;
+const LABEL = `${PLACE}|${ASIDE}|when|dates?(?:\\s*(?:and|&|/)\\s*time)?|day|time|(?:starts?|ends?|finish)(?:\\s+time)?|what|event|occasion|rsvp|on|at`;
 
 /** In markup what a label says stands on the next line. */
 const APART = new RegExp(`^${BLANKS}(?:${LABEL})${BLANKS}(?:[:?]${BLANKS})?\\n${BLANKS}(?=\\S)`, 'gim');
@@ -60,6 +90,7 @@ const LABELLED = new RegExp(
   'gim',
 );
 const IS_BARE = new RegExp(`^(?:${PLACE}|time|when)\\s+\\d`, 'i');
+const DAY = new RegExp(`${WEEKDAY}|${MONTH}`, 'i');
 const NAMES_NOTHING = new RegExp(`^(?:${PLACE}|${ASIDE}|at)$`, 'i');
 const DAYS =
   '(?:sun|mon|tues|wednes|thurs|fri|satur)days\\b(?:\\s(?:at\\s)?\\d{1,2}(?:[:.]\\d\\d)?(?:-\\d{1,2})?(?:\\s?[ap]m)?\\b)?';
@@ -70,7 +101,6 @@ const NO_NAME = [
   // Of `2-4.30pm` the last clock ends the name before it.
   /\b\d{1,2}(?:[:.]\d\d)?\s*(?:-|–|—|to|until|till)\s*(?=\d{1,2}(?:[:.]\d\d)?\s*[ap]m\b)/gi,
   /\bbetween(?=\s\d{1,2}(?:[:.]\d\d)?(?:\s?[ap]m)?\sand\s\d)/gi,
-  /\b(?:until|till)\s\d{1,2}[:.]\d\d\b(?!\s?[ap]m)/gi,
   /\bdoors(?:\s+open)?(?:\s+at)?\s+(?=\d)/gi,
   new RegExp(`(?:${WEEKDAY}[\\s,]+)?\\bthe\\s+(?=\\d{1,2}(?:st|nd|rd|th)\\b)`, 'gi'),
   new RegExp(`${WEEKDAY}[\\s,]+(?=\\d{1,2}[/.]\\d)`, 'gi'),
@@ -83,15 +113,15 @@ const NO_NAME = [
     `(?<=(?<!\\d(?:st|nd|rd|th)?\\s)${MONTH}\\s{1,2}\\d{1,2})\\s?[-–]\\s?\\d{1,2}\\b(?![:.]\\d|\\s?[ap]m)`,
     'gi',
   ),
-  new RegExp(`\\b(?:this|next|coming|(?:today|tomorrow)(?:\\s*,)?)\\s+(?=${WEEKDAY})`, 'gi'),
+  new RegExp(`\\b(?:on\\sthe|this|next|coming|(?:today|tomorrow)(?:\\s*,)?)\\s+(?=${WEEKDAY})`, 'gi'),
   /(?<=day|tomorrow|tonight)['’]s\b/gi,
   // `10am – 12pm Eastern Standard Time`
   /\b(?:[A-Z][a-z]+\s){0,3}(?:Standard|Daylight|Summer|Kingdom|European|Eastern|Central|Mountain|Pacific)\sTime\b.*/g,
-  /(?<=[ap]m\s)\(?[A-Z]{2,4}T\b\)?/g,
-  /(?<=[AP]M\s)\(?[A-Z]{2,4}T\b\)?/g,
+  /(?<=[ap]m\s)\(?[A-Z]{2,4}T\b\)?|(?<=[AP]M\s)\(?[A-Z]{2,4}T\b\)?/g,
   /\btwo thousand and \w+(?:-\w+)?/gi,
   /\bsave the date\b[^\w\n]*/gi,
   /📍.*/g,
+  AT_HOUR,
 ];
 
 /** A text in which titles are looked for. */
@@ -100,8 +130,9 @@ export function withoutLabels(text: string): string {
     .replace(APART, (lines) => lines.replace('\n', ':'))
     .replace(LABELLED, (line, lead: string, label: string, mark: string | undefined, said: string) => {
       // `When we meet on Friday` is a sentence; `WHEN Friday` and `Time 2pm` aren't.
-      const isLabel = mark || label === label.toUpperCase() || IS_BARE.test(label + said);
-      if (/^rsvp$/i.test(label) || !isLabel) return line;
+      const isLabel =
+        mark || (label === label.toUpperCase() && !/^\s[A-Z]{2}/.test(said)) || IS_BARE.test(label + said);
+      if (/^rsvp$/i.test(label) || !isLabel || (/^(?:pick|drop)/i.test(label) && DAY.test(said))) return line;
       return blank(lead) + (NAMES_NOTHING.test(label) ? blank(said) : said);
     });
   return NO_NAME.reduce((rest, phrase) => rest.replace(phrase, blank), words);

@@ -38,7 +38,9 @@ export function layoutOf(text: string): Layout {
 /** A full stop ends a sentence only before a blank: `9.30am` stays whole. And so does `with Dr. A. Shah`. */
 function segmentsOf(text: string): Span[] {
   const ends = Array.from(
-    text.matchAll(/(?<!\b(?:Mrs?|Ms|Prof|Rev|Dr)(?:\.\s[A-Z])?)[.!?](?=\s|$)|[\n\r]/g),
+    text.matchAll(
+      /(?<!\b(?:Mrs?|Ms|Prof|Rev|Dr)(?:\.\s[A-Z])?|\b(?:[A-Z]\.[A-Z]|Jr)|(?<![A-Z]\w*\s)St)[.!?](?=\s|$)|[\n\r]/g,
+    ),
     ({ index }) => index + 1,
   );
   const segments: Span[] = [];

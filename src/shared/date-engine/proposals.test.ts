@@ -118,6 +118,11 @@ test('a long list of dates is one event on many days, also when it fills a book'
   }
 });
 
+test('a subject of many numbers is read as fast as another', () => {
+  const subject = `${'1234567890 '.repeat(10)}picnic`;
+  expect(titles('Hello\nWe will see you on 5 March', subject)).toEqual([subject]);
+});
+
 test('one date of a text is named and quoted on its own', () => {
   const text = 'Choir on 5 March\nBook parade on 6 March at 9am';
   const [, parade] = extractDates(text, TUESDAY);

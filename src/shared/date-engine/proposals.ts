@@ -1,8 +1,9 @@
 import { datesOf } from './dates';
 import { groupBy, layoutOf, remember } from './layout';
 import { withoutAbbreviations, withoutLabels } from './labels';
-import { titleReader, withoutReplyPrefixes } from './titles';
+import { isName, titleReader, withoutReplyPrefixes } from './titles';
 import { before, SERIES, type DateCandidate } from './candidates';
+import { sharesSignificantWord } from './wording';
 import type { DayText, TimeText } from '../document/common';
 
 /** A date of an e-mail with a name, offered for the calendar. */
@@ -51,7 +52,7 @@ export function proposalsFromText(
   const written = String(text ?? '');
   const layout = layoutOf(withoutAbbreviations(written, asPhones));
   const fallback = withoutReplyPrefixes(String(fallbackTitle ?? '')).trim() || 'Event';
-  const dates = datesOf(layout, todayISO, monthFirst).filter(
+  const dates = datesOf(layout, todayISO, monthFirst, asPhones).filter(
     (date) =>
       date.date !== todayISO || isMore(date) || /\btoday\W*$/i.test(before(layout.text, date.index, 12)),
   );
@@ -73,18 +74,28 @@ export function proposalsFromText(
     }
   }
   const all = [...proposals.values()];
-  if (asPhones) return all;
-  // The subject says `Mufti day tomorrow!`, and the e-mail `tomorrow is mufti day`, perhaps with its time.
-  const eventOf = ({ date, title }: DateProposal): string =>
-    `${date} ${title
-      .toLowerCase()
-      .replace(/\b(?:today|tonight|tomorrow)\b|[^\p{L}\p{N}]+/gu, ' ')
-      .trim()}`;
-  const events = groupBy(all, eventOf);
-  return all.filter((one) => {
-    const same = events.get(eventOf(one))!;
-    return one.time || one.recurring || one === (same.find(({ time }) => time) ?? same[0]);
+  return asPhones ? all : withSubject(all, layout.lineAt(0).end);
+}
+
+/** The subject says `Sports day on 18 June`, and the e-mail below it at what hour. */
+function withSubject(dates: readonly DateProposal[], end: number): DateProposal[] {
+  const below = dates.filter(({ index }) => index > end);
+  const names = new Map<DateProposal, string>();
+  const apart = dates.filter((one) => {
+    if (one.index > end) return true;
+    // But `The cake sale is on 18 June, too` is another event.
+    const isOther = ({ title }: DateProposal) => isName(title) && !sharesSignificantWord(title, one.title);
+    const same = below.filter(
+      (other) =>
+        other.date === one.date &&
+        other.dateEnd === one.dateEnd &&
+        other.recurring === one.recurring &&
+        (other.time === one.time ? !isOther(other) : !one.time),
+    );
+    if (same.length === 1 && isName(one.title)) names.set(same[0]!, one.title);
+    return same.length === 0;
   });
+  return apart.map((one) => ({ ...one, title: names.get(one) ?? one.title }));
 }
 
 /**

@@ -1,9 +1,10 @@
 // The clock times of a text, and the dates that they belong to. No time is better than a doubtful one, so a time reaches
-// only the nearest date of its own sentence or line, or the date just above it.
+// only the nearest date of its own sentence or line, the date just above it, or that of the subject.
 import { weekdayOf } from '../days';
 import { bySpecificity, before, MOVED, referenceOf, type DateCandidate } from './candidates';
+import { AT_HOUR } from './labels';
 import { placeOf, remember, type Layout, type Span } from './layout';
-import { hasWords } from './wording';
+import { CLOSED, hasWords } from './wording';
 import { getWeekdayIndex, WEEKDAY } from './words';
 import type { DayText, TimeText } from '../document/common';
 
@@ -12,6 +13,8 @@ export interface TimeToken extends Span {
   timeEnd: TimeText | null;
   /** Written so that the rest of its line is schedule too and no part of the event's name. */
   bare: boolean;
+  /** With neither `am` nor `pm` nor a cue: counts only where no other hour is told. */
+  plain: boolean;
 }
 
 interface Clock {
@@ -19,8 +22,8 @@ interface Clock {
   timeEnd?: TimeText | null;
 }
 
-/** `evening` says whether the sentence speaks of one: `at 8:00` is then eight at night. */
-type Read = (match: RegExpExecArray, evening: () => boolean) => Clock | null;
+/** `evening` says whether the sentence speaks of one: `at 8:00` is then eight at night. `isOfDay`: right behind a day. */
+type Read = (match: RegExpExecArray, evening: (hour: number) => boolean, isOfDay: boolean) => Clock | null;
 
 const MINUTES = '(?:[:.](\\d{2}))?';
 const TO = '\\s*(?:-|–|—|to|until|till|til)\\s*';
@@ -39,14 +42,24 @@ const CUED_CLOCK = `(\\d{1,2})[:.]${FULL_MINUTES}(?![./]\\d)`;
 const TIME_CUE =
   '(?:time\\s*:|@|k\\.?o|kick[-\\s]?off|at|from|between|until|till|by|(?:starts?|begins?|commences|commencing|opens?|opening)(?:\\s+at)?|doors?(?:\\s+open)?(?:\\s+at)?)';
 const EVENING_RE =
-  /\b(?:evening|tonight|night|dinner|drinks|party|bbq|barbecue|concert|disco|dance|sunset|supper)\b/i;
+  /\b(?:(?<!\bgood )evening(?! all| every| folks| both)|tonight|night|dinner|drinks|party|bbq|barbecue|concert|disco|dance|sunset|supper)\b/i;
 const EVENT =
   '(?:party|dinner|lunch|breakfast|meeting|event|drinks|bbq|barbecue|catch[-\\s]?up|drop[-\\s]?off|pick[-\\s]?up|starts?|begins?)';
 
 const NOON = '(?:12\\s*)?(noon|midday|midnight)';
 
+/** An hour without `am`, `pm` or a cue. Daily life keeps to fives; `3:16` is a verse, `£3.50` and `2.50 each` are prices. */
+const PLAIN_HOUR = '(?<![\\w$£€#/+&-]|\\w[:.,])(0?[1-9]|1[0-2])';
+const PLAIN_MINUTES = '[:.]([0-5][05])';
+const NO_AMOUNT =
+  '(?![\\w%]|[:./,-]\\d|\\s?(?:[ap]m|km|kg|k|m|g|p|each|per|of|people|children|helpers|players|euros?|pounds|dollars|miles?|years?|yrs?|weeks?|days?|hours?|min(?:ute)?s?)\\b)';
+
+/** `Bring 2.50`, `ages from 3 to 5` and `chapter 4.15` count something else. */
+const COUNTS =
+  /\b(?:age[ds]?|balance|bring|chapters?|costs?|deposit|exercise|fees?|grades?|money|pages?|pay|prices?|room|scores?|subs|total|version|years?)[ :]{1,2}(?:(?:about|are|for|is|of)\s)?$/i;
+
 /** The forms of a time in the order of their priority. */
-const forms: readonly { pattern: RegExp; bare: boolean; read: Read }[] = [
+const forms: readonly { pattern: RegExp; bare: boolean; plain?: boolean; read: Read }[] = [
   {
     pattern: new RegExp(`\\b${NOON}${TO}(\\d{1,2})${MINUTES}(?:${HALF})?\\b`, 'gi'),
     bare: true,
@@ -99,6 +112,25 @@ const forms: readonly { pattern: RegExp; bare: boolean; read: Read }[] = [
       /^\d+[AP]N?$/.test(whole) ? null : { time: parseTimeToken(hour!, minute, `${letter}m`) },
   },
   {
+    // `10 to 11.15`, `between 10 and 1`, `Saturday 9-12`. But `3 to 5` may be an age.
+    pattern: new RegExp(
+      `(?:\\b(?:from|between)\\s)?${PLAIN_HOUR}(?:${PLAIN_MINUTES})?${TO_OR_AND}(\\d{1,2})(?:${PLAIN_MINUTES})?${NO_AMOUNT}`,
+      'gi',
+    ),
+    bare: false,
+    plain: true,
+    read: (match, evening, isOfDay) => {
+      const { time, timeEnd } = bareRange(match, evening);
+      const hasMinutes = !!(match[2] ?? match[4]);
+      // A game that ended 3-2 didn't begin at three.
+      const isTime = hasMinutes || isOfDay || /^[fb]/i.test(match[0]);
+      if (!isTime || !time || !timeEnd || timeEnd <= time) return null;
+      // `7-9` may be in either half of the day.
+      const isOpen = timeEnd < '12' && (time < '08' || (time < '09' && !hasMinutes));
+      return isOpen ? null : { time, timeEnd };
+    },
+  },
+  {
     pattern: new RegExp(`\\b${ANY_HOUR}:${FULL_MINUTES}${TO}${ANY_HOUR}:${FULL_MINUTES}\\b`, 'g'),
     bare: true,
     read: (match) => lateRange(match),
@@ -129,26 +161,22 @@ const forms: readonly { pattern: RegExp; bare: boolean; read: Read }[] = [
   {
     pattern: new RegExp(`(?<!\\w)${TIME_CUE}\\s+${CUED_CLOCK}${TO}${CUED_CLOCK}${NOT_HALF}`, 'gi'),
     bare: true,
-    read: ([, hour, minute, endHour, endMinute], evening) =>
-      inOrder(
-        bareHourTo24(Number(hour), Number(minute), evening),
-        bareHourTo24(Number(endHour), Number(endMinute), evening),
-      ),
+    read: bareRange,
   },
   {
     pattern: new RegExp(`(?<!\\w)${TIME_CUE}\\s+${CUED_CLOCK}${NOT_HALF}`, 'gi'),
     bare: true,
-    read: ([, hour, minute], evening) => ({ time: bareHourTo24(Number(hour), Number(minute), evening) }),
+    read: bareClock,
   },
   {
     pattern: /\b(\d{1,2})\s*o\s*(?:['’]\s*)?clock\b/gi,
     bare: true,
-    read: ([, hour], evening) => ({ time: bareHourTo24(Number(hour), 0, evening) }),
+    read: bareClock,
   },
   {
     // `party at 3`: nobody holds these at three in the morning.
     pattern: new RegExp(
-      `\\b${EVENT}\\b(?:(?!\\b${EVENT}\\b)[^]){0,40}?\\bat\\s+(\\d{1,2})\\b(?!\\s*(?:am|pm|:))`,
+      `\\b${EVENT}\\b(?:(?!\\b${EVENT}\\b)[^]){0,40}?\\bat\\s+(\\d{1,2})\\b(?!\\s*(?:am|pm|:)|,\\d)`,
       'gi',
     ),
     bare: false,
@@ -161,31 +189,68 @@ const forms: readonly { pattern: RegExp; bare: boolean; read: Read }[] = [
       };
     },
   },
+  {
+    // `Sat 13 May, 8.45 kick off`
+    pattern: new RegExp(`${NO_END}${PLAIN_HOUR}${PLAIN_MINUTES}${NO_AMOUNT}`, 'gi'),
+    bare: false,
+    plain: true,
+    read: bareClock,
+  },
+  {
+    pattern: AT_HOUR,
+    bare: false,
+    plain: true,
+    read: bareClock,
+  },
 ];
 
-/** All times, by priority: of forms that share words the earlier one counts, `9am-3pm` and not the `3pm` in it. */
-export function findTimes({ text, segments, segmentAt }: Layout): TimeToken[] {
+/**
+ * All times, by priority: of forms that share words the earlier one counts, `9am-3pm` and not the `3pm` in it. The plain ones
+ * are read only where the `days` of the text are given.
+ */
+export function findTimes({ text, segments, segmentAt }: Layout, days?: readonly Span[]): TimeToken[] {
   const isEvening = remember((segment: number) => {
     const { start, end } = segments[segment] ?? { start: 0, end: 0 };
     return EVENING_RE.test(text.slice(start, end));
   });
+  // 1 where a day is written, 2 where a time is.
   const taken = new Uint8Array(text.length);
-  return forms.flatMap(({ pattern, bare, read }) => {
+  for (const { start, end } of days ?? []) taken.fill(1, start, end);
+  const behindDays = new Set(days?.map(({ end }) => end + text.slice(end, end + 3).search(/[\w\n]|$/)));
+  const found = forms.flatMap(({ pattern, bare, plain = false, read }) => {
     const tokens: TimeToken[] = [];
+    if (plain && !days) return tokens;
     for (const match of text.matchAll(pattern)) {
       if (/\btill?\s$|\buntil\s$/i.test(before(text, match.index, 6)) || /^(?:un)?till?\b/i.test(match[0]))
         continue;
-      const found = read(match, () => isEvening(segmentAt(match.index)));
+      if (plain && COUNTS.test(before(text, match.index, 30))) continue;
+      const own = segmentAt(match.index);
+      // `Are you at practice tonight? It ends 7:15.` But a party from 10 to 12 is in the morning.
+      const evening = (hour: number) =>
+        days ? hour < 9 && (isEvening(own) || isEvening(own - 1)) : isEvening(own);
+      const found = read(match, evening, behindDays.has(match.index));
       // `Rehearsals have moved from 2pm to 3pm`
       const isMoved = found?.timeEnd && MOVED.test(before(text, match.index + match[0].search(/\d/), 60));
       const { time, timeEnd = null } = (isMoved ? { time: found.timeEnd! } : found) ?? {};
       const [start, end] = [match.index, match.index + match[0].length];
-      if (!time || taken.subarray(start, end).includes(1)) continue;
-      taken.fill(1, start, end);
-      tokens.push({ start, end, time, timeEnd, bare });
+      if (!time || taken.subarray(start, end).some((by) => by > (plain ? 0 : 1))) continue;
+      taken.fill(2, start, end);
+      tokens.push({ start, end, time, timeEnd, bare, plain });
     }
     return tokens;
   });
+  // `We play at 9:15 and again at 10:30.`
+  return days ? found.toSorted((a, b) => Number(a.plain) - Number(b.plain) || a.start - b.start) : found;
+}
+
+/** `at 8.45`, with neither `am` nor `pm`. */
+function bareClock([, hour, minute = '0']: readonly string[], evening: (hour: number) => boolean): Clock {
+  return { time: bareHourTo24(Number(hour), Number(minute), evening) };
+}
+
+function bareRange(match: RegExpExecArray, evening: (hour: number) => boolean): Clock {
+  // The second clock stands two groups behind the first.
+  return inOrder(bareClock(match, evening).time, bareClock(match.slice(2), evening).time);
 }
 
 /** `9:30 - 14:00`: one late hour tells of which half of the day both are, and so do the two digits of `09:30`. */
@@ -212,8 +277,8 @@ export function parseTimeToken(hourStr: string, minStr?: string, ampm?: string):
 }
 
 /** An hour that says neither `am` nor `pm`: 1 to 6 are in the afternoon, 7 to 11 in the morning unless it is an evening. */
-function bareHourTo24(hour: number, minute: number, evening: () => boolean): TimeText | null {
-  const isLater = (hour >= 1 && hour <= 6) || (hour >= 7 && hour <= 11 && evening());
+function bareHourTo24(hour: number, minute: number, evening: (hour: number) => boolean): TimeText | null {
+  const isLater = (hour >= 1 && hour <= 6) || (hour >= 7 && hour <= 11 && evening(hour));
   return clock(isLater ? hour + 12 : hour, minute);
 }
 
@@ -284,10 +349,11 @@ export function attachTimes(
   };
   const attach = (token: TimeToken, date: DateCandidate | undefined): void => {
     if (!date || date.time) return;
-    const { start, end, time, timeEnd, bare } = token;
+    const { start, end, time, timeEnd, bare, plain } = token;
     date.time = time;
     date.timeEnd = timeEnd;
-    if (start < date.index) date.cutSpans = [{ start, end }];
+    if (plain && LINK.test(text.slice(date.end, start))) date.cutSpans = [{ start: date.end, end }];
+    else if (start < date.index || plain) date.cutSpans = [{ start, end }];
     else if (bare) {
       const cellEnd = cellEnds[placeOf(cellEnds, start) + 1] ?? text.length;
       date.cutSpans = [{ start, end: cellEnd }];
@@ -298,26 +364,7 @@ export function attachTimes(
   const isNew = ({ start }: TimeToken) => /\bnow\s(?:\w+\s){0,3}$/i.test(before(text, start, 30));
   for (const token of [...times.filter(isNew), ...times]) if (!ownerOf(token)) attach(token, nearest(token));
 
-  readHours(text, ascending);
   shareTimes(text, ascending);
-}
-
-/** `Saturday 6 February 10-12`. But `7-9` may be in either half of the day. */
-const HOURS =
-  /^[^\w\n]{0,3}(?:from\s)?(9|1[0-2]|[1-6])(?:[:.](\d\d))?\s?[-–]\s?(\d{1,2})(?:[:.](\d\d))?\b(?![:.]\d|\s?(?:[ap]m|noon|mid|year|yr))/;
-
-function readHours(text: string, dates: readonly DateCandidate[]): void {
-  for (const date of dates) {
-    const hours = date.time ? null : HOURS.exec(text.slice(date.end, date.end + 30));
-    if (!hours) continue;
-    const [{ length }, hour, minute, endHour, endMinute] = hours;
-    const at = (of?: string, past?: string) => bareHourTo24(Number(of), Number(past ?? 0), () => false);
-    const { time, timeEnd } = inOrder(at(hour, minute), at(endHour, endMinute));
-    // A game that ended 3-2 didn't begin at three.
-    if (!time || !timeEnd || timeEnd <= time) continue;
-    Object.assign(date, { time, timeEnd });
-    date.cutSpans = [{ start: date.end, end: date.end + length }];
-  }
 }
 
 /** Between days that share a time: `Monday 8 and` `Tuesday 9 February, 3.30pm`. */
@@ -326,10 +373,15 @@ const JOIN = new RegExp(
   'i',
 );
 
+/** A `rain date` has the hour of the day that it stands in for. */
+const IN_PLACE = /\b(?:rain|snow|cold|reserve|back-?up)\s(?:date|day)\W*$/i;
+
 function shareTimes(text: string, ascending: readonly DateCandidate[]): void {
   const isJoined = (place: number): boolean => {
     const [first, last] = ascending.slice(place, place + 2);
-    return !!last && last.index - first!.end < LONGEST_LINK && JOIN.test(text.slice(first!.end, last.index));
+    if (!last || last.index - first!.end > FAR) return false;
+    const between = text.slice(first!.end, last.index);
+    return IN_PLACE.test(between) || (between.length < LONGEST_LINK && JOIN.test(between));
   };
   const share = (date: DateCandidate, { time, timeEnd }: DateCandidate): void => {
     if (!date.time && time) Object.assign(date, { time, timeEnd });
@@ -340,22 +392,26 @@ function shareTimes(text: string, ascending: readonly DateCandidate[]): void {
 }
 
 const IS_END =
-  /^\W*(?:(?:please|parents)\s+)?(?:pick(?:ed)?[-\s]?up|collect|ends?\b|finish)|^\D*\b(?<!\bat\s)(?:home|back|return\w*)(?:\s+to\s+school)?\s+(?:by|at|on)\b(?! popular)/i;
+  /^\W*(?:(?:please|parents)\s+)?(?:pick(?:ed)?[-\s]?up|collect|ends?\b|finish|(?:we(?:['’]re|\sare)\s)?open\s(?:\d|\w+day\b))|\beach (?:morning|evening)\b|^\D*\b(?<!\bat\s)(?:home|back|return\w*)(?:\s+to\s+school)?\s+(?:by|at|on)\b(?! popular)/i;
 
-/** `Pick up Sunday at 10am` says nothing of when a sleepover begins. */
+/** `Pick up Sunday at 10am` says nothing of when a sleepover begins, nor does `We're open 8 till 5.30`. */
 function isOfAnother(words: string, day: DayText): boolean {
   const weekday = new RegExp(WEEKDAY, 'i').exec(words)?.[0];
   return IS_END.test(words) || (!!weekday && getWeekdayIndex(weekday) !== weekdayOf(referenceOf(day).day));
 }
 
 /** What stands below `RSVP by 29 January` is something else's time. */
-const IS_DEADLINE = /\b(?:by|before|due(?:\s+on)?)\W+(?:the\s+)?$/i;
+const IS_DEADLINE = /\b(?:by|before|due(?:\s+(?:back|on))?)\W+(?:the\s+)?$/i;
 
 /** A cell of a table: short, and no sentence. */
 const LONGEST_CELL = 60;
 
 /** `Both at` 7pm, `all sessions start at` 7pm: said of the days before it. */
 const OF_ALL = /^\W*(?:both|all|each)(?: \w+)?(?: (?:are|is|starts?|begins?|runs?))?(?: (?:at|from))?\W*$/i;
+
+/** `Bring a hat. Be at the gate by` 8.15: behind a sentence only an hour counts that says when to be there. */
+const BE_THERE =
+  /\b(?:be|arrive|come|dinner|eat|meet|gather|pick|drop|leaves?|departs?|doors|starts?|begins?|report)\b/i;
 
 /** In lines: how far from its day an invitation may name its `Time:`. */
 const NEAR = 6;
@@ -369,18 +425,23 @@ export function attachTimesBelow(
   times: readonly TimeToken[],
   dates: readonly DateCandidate[],
   taken: ReadonlySet<number>,
+  asPhones: boolean,
 ): void {
   const firstTime = new Map(times.toReversed().map((token) => [segmentAt(token.start), token]));
   const wordsOf = ({ start, end }: Span) => text.slice(start, Math.min(end, start + LONGEST_CELL + 1)).trim();
   const below = (own: number, { date }: DateCandidate): TimeToken | undefined => {
-    for (const next of [own + 1, own + 2]) {
+    let isApart = false;
+    // What the subject names is what the whole mail is about.
+    const last = own + (!asPhones && own === 0 ? NEAR : 2);
+    for (let next = own + 1; next <= last; next++) {
       const segment = segments[next];
       if (!segment || taken.has(next)) return undefined;
       const token = firstTime.get(next);
-      if (token) return isOfAnother(wordsOf(segment), date) ? undefined : token;
       const cell = wordsOf(segment);
       if (isOfAnother(cell, date)) return undefined;
-      if (cell.length > LONGEST_CELL || /[.!?]$/.test(cell)) return undefined;
+      if (token) return isApart && !BE_THERE.test(text.slice(segment.start, token.end)) ? undefined : token;
+      isApart = cell.length > LONGEST_CELL || /[.!?]$/.test(cell);
+      if (isApart && asPhones) return undefined;
     }
     return undefined;
   };
@@ -398,15 +459,18 @@ export function attachTimesBelow(
   };
   for (const [place, { start, time, timeEnd }] of firstTime) {
     const segment = segments[place];
-    if (!segment || taken.has(place) || !OF_ALL.test(text.slice(segment.start, start))) continue;
-    const isBefore = ({ index }: DateCandidate) =>
-      segmentAt(index) < place && segmentAt(index) >= place - NEAR;
-    for (const date of dates) if (!date.time && isBefore(date)) Object.assign(date, { time, timeEnd });
+    const lead = segment && text.slice(segment.start, start);
+    if (!lead || taken.has(place) || !OF_ALL.test(lead)) continue;
+    const above = dates
+      .filter(({ index }) => segmentAt(index) < place && segmentAt(index) >= place - NEAR)
+      .toSorted((a, b) => a.index - b.index);
+    for (const date of above.slice(/both/i.test(lead) ? -2 : 0))
+      if (!date.time) Object.assign(date, { time, timeEnd });
   }
   for (const date of dates) {
     if (date.time || UNREAD.test(text.slice(date.end, date.end + 30))) continue;
-    if (IS_DEADLINE.test(before(text, date.index, 12))) continue;
     const own = segmentAt(date.index);
+    if (IS_DEADLINE.test(before(text, date.index, 12)) || CLOSED.test(wordsOf(segments[own]!))) continue;
     const lead = text.slice(segments[own]!.start, date.index).replace(/^\W*(?:when|date|day)\b/i, '');
     // Below the last `19 January: Photos` of a diary something else begins, unless that starts with the hour.
     const { end } = segments[own]!;
@@ -418,4 +482,8 @@ export function attachTimesBelow(
     date.time = token.time;
     date.timeEnd = token.timeEnd;
   }
+  shareTimes(
+    text,
+    dates.toSorted((a, b) => a.index - b.index),
+  );
 }

@@ -2,6 +2,8 @@
 // lines of one letter begin with the same date words.
 import { groupBy, layoutOf, placeOf, remember, type Layout, type Span } from './layout';
 import {
+  CLOSED,
+  EVENT,
   hasWords,
   isListingHeader,
   looksLikeDateRow,
@@ -17,10 +19,12 @@ import {
   withoutTimes,
 } from './wording';
 import { crowdedLines } from './dates';
-import { STREET } from './words';
+import { MONTH, STREET, WEEKDAY } from './words';
 import { SERIES, type DateCandidate } from './candidates';
 
 const RSVP_TITLE_LENGTH = 44;
+/** With more of them a mail is a list, of which the subject names none. */
+const MOST_DATES = 4;
 const LINES_BACK = 3;
 const LINES_FORWARD = 4;
 
@@ -50,9 +54,7 @@ export function titleReader(
   const lines = writtenLines(text);
   const lineStarts = lines.map(({ start }) => start);
   const lineReading = remember((place: number) => {
-    const { start, text: written } = lines[place]!;
-    const own = (!asPhones && spansOnLine.get(start)) || [];
-    const line = own.length > 0 ? withoutSpans(text, { start, end: lineAt(start).end }, own).trim() : written;
+    const line = lines[place]!.text;
     const reading = readLine(line);
     const isNameless = ASKS.test(line) || ADDRESS.test(line) || NO_TITLE.test(reading.title);
     return !asPhones && isNameless ? NAMELESS : reading;
@@ -71,11 +73,12 @@ export function titleReader(
     return titleOnOwnLine(text.slice(lineStart, start), after);
   });
 
+  const isShort = new Set(dates.map(({ index }) => segmentAt(index))).size <= MOST_DATES;
+  const hasFew = isShort && isName(fallback);
+  const first = dates.find((date) => lineAt(date.index).start > 0);
   const titleAt = remember((index: number) => {
     const date = byPlace.get(index)!;
-    if (asPhones) return titleOf(date);
-    const name = nameOf(date);
-    return name === fallback ? fallback : (plainTitle(name, fallback) ?? fallback);
+    return asPhones ? titleOf(date) : nameOf(date);
   });
   return ({ index }) => titleAt(index);
 
@@ -85,34 +88,75 @@ export function titleReader(
     return title ?? titleAround(start, end) ?? fallback;
   }
 
-  /** A date's own sentence names it better than the next one on its line. */
+  /** The first that names something: the words of its sentence, the lines around it, the subject. */
   function nameOf(date: DateCandidate): string {
     const { start, end } = lineOf(date);
     const sentence = segments[segmentAt(date.index)];
     if (crowded.has(start) || !sentence) return titleOf(date);
-    const before = withoutSpans(text, { start: sentence.start, end: date.index }, date.cutSpans ?? []);
+    const spans = date.cutSpans ?? [];
+    const before = withoutSpans(text, { start: sentence.start, end: date.index }, spans);
     if (asksForReply(/^by\b/i.test(date.raw) ? `${before} by` : before)) return replyTitle(fallback);
     // Whoever asks "Can Ava come?" has said in the subject to what.
     if (text[sentence.end - 1] === '?') return fallback;
-    return (
-      titleOfGroup(date, sentence) ??
-      titleWithin(date, sentence) ??
-      titleWithin(date, { start, end: sentence.end }) ??
-      titleAround(start, end) ??
-      titleWithin(date, { start, end }) ??
-      fallback
-    );
+    const said = (isShort && wayOf(before, fallback)) || TURN.exec(before)?.[1];
+    if (said) return said;
+
+    const { name: own = '', isVague } = nameInSentence(date, sentence, before);
+    // The subject is about the first event of a mail, and about what has an hour.
+    const isOfSubject = hasFew && (!!date.time || segmentAt(date.index) === segmentAt(first?.index ?? -1));
+    if (own && !(isOfSubject && isVague)) return own;
+    const closed = CLOSED.exec(own)?.[0];
+    if (closed) return closed;
+
+    const here = [{ start: date.index, end: date.end }, ...spans];
+    const isBare = !hasWords(withoutTimes(withoutSpans(text, { start, end }, here)));
+    const nearest = placeOf(lineStarts, start - 1);
+    // An invitation to one event may name it above its date in more words than the subject.
+    const isOne = hasFew && dates.length <= 2;
+    const around = isBare ? (isOne ? titleAbove(nearest) : titleAround(start, end)) : null;
+    const isNamed =
+      around && isName(around) && !VERB.test(around) && (!isOne || sharesSignificantWord(around, fallback));
+    const heading = headingAt(nearest, !own && !isBare && !isOne);
+    return firstName([isNamed ? around : null, heading]) ?? fallback;
   }
 
-  /** Behind the date of a sports day `(reserve date 2 July)` names itself. */
-  function titleOfGroup(date: DateCandidate, sentence: Span): string | null {
-    const lead = text.slice(sentence.start, date.index);
-    const open = lead.lastIndexOf('(');
-    const start = sentence.start + open;
-    const isSecond = date.cutSpans?.some(({ end }) => end > sentence.start && end <= start);
-    return isSecond && !lead.includes(')', open)
-      ? titleWithin(date, { start: start + 1, end: date.end })
-      : null;
+  /** What stands before a date in its sentence or behind it, or what its line says before that. */
+  function nameInSentence(date: DateCandidate, { start, end }: Span, before: string) {
+    const spans = date.cutSpans ?? [];
+    const after = withoutSpans(text, { start: date.end, end }, spans);
+    const behind = after.replace(OPENING, '');
+    const earlier = titleOnOwnLine(withoutSpans(text, { start: lineOf(date).start, end: start }, spans), '');
+    const name = firstName([
+      titleOnOwnLine(OPEN_GROUP.exec(before)?.[1] ?? '', ''),
+      titleWithin(date, { start, end: GOES_ON.test(before) ? end : date.end }),
+      hasWords(before.replace(OPENING, '')) ? null : titleOnOwnLine('', behind),
+      earlier && !hasWords(before) && isName(earlier) ? earlier : null,
+    ]);
+    if (!name) return { isVague: true };
+    const gap = hasWords(before) ? before : after.slice(0, after.length - behind.length);
+    const isRow = behind.startsWith('|') || /[-–—:|]\s*$/.test(gap);
+    const isLoose = !isRow && (/,\s*$/.test(gap) || VERB.test(name) || LONG.test(name));
+    // `Year 4 will be visiting the museum`, `10am, Village hall`: the subject says it better.
+    const isVague =
+      SENTENCE.test(name) ||
+      (VERB.test(name) && sharesSignificantWord(name, fallback)) ||
+      (isLoose && !EVENT.test(name));
+    return { name, isVague };
+  }
+
+  /** The first of some titles that holds a name. */
+  function firstName(titles: readonly (string | null)[]): string | undefined {
+    for (const title of titles) {
+      const name = title && plainTitle(title, fallback);
+      if (name) return name;
+    }
+    return undefined;
+  }
+
+  /** The heading of a date's block: one in capitals, or any where the date's own line speaks of something else. */
+  function headingAt(place: number, isAny: boolean): string | null {
+    const line = place < 0 || isOfAnother(place) ? '' : lines[place]!.text;
+    return !/[a-z:]/.test(line) || (isAny && HEADING.test(line)) ? nameFromLine(line) : null;
   }
 
   function lineOf({ index, end }: DateCandidate): Span {
@@ -128,7 +172,7 @@ export function titleReader(
     const after = withoutSpans(text, { start: end, end: place.end }, cutSpans);
     // Behind another date of the sentence begins what belongs to this one. A series has cut out only its own words.
     const other = Math.max(0, ...cutSpans.map((span) => (span.end <= index ? span.end : 0)));
-    const own = withoutTimes(text.slice(Math.max(place.start, other), index)).replace(OPENING, '');
+    const own = text.slice(Math.max(place.start, other), index).replace(OPENING, '');
     if (!asPhones && specificity !== SERIES && other > place.start && hasWords(tidyTitle(own))) {
       const title = titleOnOwnLine(own, '');
       if (title) return title;
@@ -136,7 +180,7 @@ export function titleReader(
     return titleOnOwnLine(
       before,
       after,
-      asPhones ? before : before.replace(/\s(?:on|from|by)(?:\s*|\s{2,},[^]*)$/i, ''),
+      asPhones ? before : before.replace(/\s(?:on|from|by|(?:no\s)?later\sthan)(?:\s*|\s{2,},[^]*)$/i, ''),
     );
   }
 
@@ -145,18 +189,8 @@ export function titleReader(
     const above = placeOf(lineStarts, start - 1);
     const below = placeOf(lineStarts, end) + 1;
     const next = below < lines.length && !isOfAnother(below) ? lineReading(below) : null;
-    const heading = asPhones ? '' : headingAt(above);
-    if (heading && !sharesSignificantWord(next?.title ?? '', fallback)) return heading;
     if (next && !next.isDateRow && !next.isScheduleRow && hasWords(next.title)) return next.title;
     return titleAbove(above) ?? titleBelow(below);
-  }
-
-  /** The line above the date of an invitation, where it says what the subject says and no date before it may have this name. */
-  function headingAt(above: number): string {
-    const name = above > 0 && dates.length <= 2 ? lineReading(above).name : '';
-    if (/\bnews/i.test(fallback) || !sharesSignificantWord(name, fallback)) return '';
-    const isOther = [1, 2, 3].some((back) => above > back && lineReading(above - back).isDateRow);
-    return isOther ? '' : name;
   }
 
   /** An invitation names the event above its date. */
@@ -167,7 +201,7 @@ export function titleReader(
       // The event before this one ends here, so the lines in between belong to it.
       if (isDateRow) return null;
       if (isOfAnother(place)) break;
-      if (hasWords(name) && !isListingHeader(name)) names.push(name);
+      if (hasWords(name) && !isListingHeader(name) && (asPhones || !SENTENCE.test(name))) names.push(name);
     }
     return names.find((name) => sharesSignificantWord(name, fallback)) ?? names[0] ?? null;
   }
@@ -223,8 +257,33 @@ function isReplyLine(before: string): boolean {
   return /^rsvp\b[\s:,.|\-–—]*(?:by|before|(?:due\s+)?on)?$/i.test(before.trim());
 }
 
-/** What a date before it leaves in front of the next one's name: `about` midday `and`. */
-const OPENING = /^\W*(?:(?:at|from|about|around)\b\W*)?(?:(?:and|but|then)\b)?/i;
+/** `School closes` on Friday: without the verb a parent wouldn't know which day that is. */
+const TURN =
+  /^\W*((?:school|nursery|term)\s(?:closes|ends|finishes|starts|begins|opens))\b(?:\s(?:at|on|for))*\W*$/i;
+
+/** After a sports day `(reserve date` 2 July `)` names itself. */
+const OPEN_GROUP = /\(([^()]*)$/;
+
+/** `If you leave before` Friday, `at the` 5 March `meeting`: only what follows makes sense of it. */
+const GOES_ON = /^\W*(?:as|because|if|when)\b|\b(?:a|our|that|the|your)\s*$/i;
+
+const WAY = new RegExp(
+  `^\\W*(${[
+    '(?:arriv|collect|com|depart|drop|go|leav|off|pick|return)[a-z]*(?:[-\\s](?:back|home|in|off|out|up))?|check[-\\s](?:in|out)',
+    '(?:please\\s)?(?:apply|book|order|pay|register)(?:\\sonline)?',
+  ].join('|')})(?:\\s(?:by|before|on))*\\W*$`,
+  'i',
+);
+
+/** `Depart:` Friday, `please pay by` Monday: the subject says for what. */
+function wayOf(before: string, subject: string): string {
+  const way = WAY.exec(before)?.[1] ?? '';
+  return way && !sharesSignificantWord(way, subject) ? `${way}: ${subject}` : '';
+}
+
+/** What other dates leave in front of a name: `(Thu)`, `, at 6pm, and`. */
+const OPENING =
+  /^(?:[\s,;:–—-]|\([a-z]+\W*\)|(?:(?:about|around|at|@|from|to|until)\s*)?(?:\d{1,2}(?:[:.]\d\d)?\s?[ap]m|\d{1,2}[:.]\d\d|(?:12\s)?(?:midday|noon))\b|(?:and|but|then)\b)+/i;
 
 const ASKS =
   /^(?:(?:please|kindly|can|could|would|you)\s+)*(?:rsvp|reply|respond|confirm|let\s+\w+(?:\s+\w+)?\s+know)\b/i;
@@ -235,41 +294,56 @@ function asksForReply(before: string): boolean {
   return isReplyLine(clause) || (ASKS.test(clause) && /\b(?:by|before)(?:\s+\w+)?$/i.test(clause));
 }
 
-const PREAMBLE =
-  /^(?:(?:updated\s+)?invitation:|and|(?:please\s+)?don['’]t\s+forget(?:\s+(?:that\s+)?it['’]s)?|(?:.{0,60}\b)?(?:come|join\s+(?:us|me)|invited?(?:\s+you)?)\s+(?:to|for)|on|is|are|that\s+(?:it\s+)?(?:is|are)(?:\s+(?:an?|the))?)\s+/i;
-const NO_TITLE =
-  /^(?:\(|[$£€]\d|(?:it\s+(?:is|was)|ha(?:s|ve)\s+been|will\s+be)\b|(?:will|both|all|now(?:\s+it['’]s)?)$|\w+\s+o['’]clock\b|(?:the\s+)?(?:next|new|following)\s+(?:one|meeting|date|time)\b[:\s\d.]*$|(?:the\s+)?first\s+(?:lesson|class|session)$|(?:call|show|performance|kick[-\s]?off|works|fine)(?:\s+time)?!?$|(?:is|are|on|and)\s*,|(?:my|our|his|her|their|at|till?|until|from|to|by|in)\s|(?:please\s+)?(?:join\s+(?:us|me)|come(?:\s+(?:along|over|round|around))*)$)/i;
+/** `I've put him down for` Tuesday, and what had to be cut: said of an event, and not its name. */
+const SENTENCE =
+  /^(?!I['’]m\b)(?:[\w’' ]{1,15},\s)?(?:I|so|ok|we|you|they|he|she|it|my|our|his|her|their|that|this|there|dear|hello|hi|hope|see|sorry|thanks?)\b(?!\s(?!need)[a-z]+ed\b)|\s(?:can|should|must|needs?\sto)\s|…$/i;
+/** Few words, and no sentence: `Comic workshop with an author`. */
+const HEADING = /^[A-Z\d]\S*(?:\s\S+){0,5}(?<![.,:;!?])$/;
+/** It says what somebody does at an event. */
+const VERB = /\s(?:is|are|was|were|will|ha(?:s|ve))\s/i;
+const LONG = /(?:\S+\s){5}\S/;
+/** `Your appointment`, `Newsletter of 8 May`: a subject that doesn't say what takes place. */
+const NO_EVENT = new RegExp(
+  `\\b(?:news|today|tonight|tomorrow)|(?:${MONTH}|${WEEKDAY})\\s\\d|\\d(?:st|nd|rd|th)?\\s${MONTH}|^(?:\\W*\\b(?:your(?:\\strip)?|weekend|appointment|booking|changed?|code|confirm\\w*|date|itinerary|new|order|receipt|ref(?:erence)?|registration|reminder|upcoming|(?<!\\S)(?=\\S*\\d\\S{3})\\S+(?!\\S)|${WEEKDAY})(?!\\w))+\\W*$`,
+  'i',
+);
 
-/** Of `12-3 Annual BBQ`, but not of `5-11 year olds`. */
-const LEADING_HOURS = /^[\s,]*(?:\d{1,2}(?:[:.]\d\d)?\s?[-–]\s?\d{1,2}(?:[:.]\d\d)?\s(?!ye?a?r))?/i;
+export function isName(title: string): boolean {
+  return !SENTENCE.test(title) && !NO_EVENT.test(title) && !isListingHeader(title);
+}
+
+/** `There will be a` dress rehearsal, `we're holding our` fair. */
+const OFFER = new RegExp(
+  `^(?:.{0,30}\\b)?(?:there(?:['’]\\w+|\\s(?:is|will))(?:\\sbe)?|(?:I|we)(?:['’]\\w+|\\s(?:are|will))?(?:\\sbe)?\\s(?:ha[vs]|hold|host|do|run)(?:e|ing)?)\\s(?:an?|another|our)\\s(?=(?:\\S+\\s){0,3}${EVENT.source})`,
+  'i',
+);
+const PREAMBLE =
+  /^(?:\d\)|(?:updated\s+)?invitation:|and|(?:please\s+)?don['’]t\s+forget(?:\s+(?:that\s+)?it['’]s)?|(?:.{0,60}\b)?(?:come|join\s+(?:us|me)|invited?(?:\s+you)?|see\s+you)\s+(?:to|for|at)(?:\s+the)?|is|are|our(?=(?:\s\S+){1,7}$)|that\s+(?:it\s+)?(?:is|are)(?:\s+(?:an?|the))?)\s+/i;
+const NO_TITLE =
+  /^(?:(?:after\sschool(?!\sclub)|also|not|on|straight|please\ssave|(?:the\s)?(?:\w+\s)?one|(?:the\s)?(?:next|new|following|right|correct)\s(?:date|meeting|time))\b|\(|[$£€]\d\S*(?:$|\s(?:per|a|each)\b)|(?:court|field|gym|pitch|rink|room)\s\w{1,2}$|(?:it\s+(?:is|was|should|must)|ha(?:s|ve)\s+been|will\s+be)\b|(?:will|about|around|that|they|you|yes|still|through|both|all|now(?:\s+it['’]s)?)$|(?:the\s+)?first\s+(?:lesson|class|session)$|(?:call|performance|kick[-\s]?off)(?:\s+time)?$|show\s+time$|(?:yes,?\s)?(?:works|suits|fine|perfect|great|good|best)(?:\s+(?:for\s+)?(?:us|me|you))?!?$|(?:is|are|on|and)\s*,|(?:at|till?|until|from|to|by|in|of|with)[\s,]|(?:please\s+)?(?:join\s+(?:us|me)|come(?:\s+(?:along|over|round|around))*)$)/i;
 
 /** `, 1-2.30`, and what a date leaves between two commas. */
-const BARE_HOURS = /[,:](?=\s?,)|,\s?\d{1,2}(?:[:.]\d\d)?\s?[-–]\s?\d{1,2}(?:[:.]\d\d)?$|\snow$|\s?@$/gi;
+const BARE_HOURS =
+  /[,:](?=\s?,)|,\s?\d{1,2}(?:[:.]\d\d)?\s?[-–]\s?\d{1,2}(?:[:.]\d\d)?$|\snow$|\s?@$|\s?\((?:[^a-z]*\)|[^)]*)$/gi;
+
+/** `A meeting for parents of Junior…` */
+const CUT = /\s(?:and|at|for|from|in|of|on|to|with)(?:\s\S+){0,3}…$/i;
+
+/** `Medical forms must be` in by Friday. */
+const AWAITED = /\s(?:must|should|(?:ha(?:s|ve)|needs?)\sto)\sbe$/i;
 
 /** `Please join us for Mia's christening` is `Mia's christening`. Null for what is no name: `my party`, `till late`. */
 function plainTitle(title: string, subject: string): string | null {
-  const whole = withoutReplyPrefixes(title);
-  const words = /^\d/.test(whole) ? withoutTimes(whole).replace(LEADING_HOURS, '') : whole;
+  const whole = withoutReplyPrefixes(title).replace(/^[\s!&),:/]+(?:and\s)?/, '');
+  const words = /^\d/.test(whole) ? withoutTimes(whole) : whole;
+  const bare = words.replace(OFFER, '').replace(PREAMBLE, '');
   const said = tidyTitle(
-    withoutHalfGroup(words.replace(PREAMBLE, ''))
-      .replace(BARE_HOURS, '')
-      .replace(/ ?\| ?/g, ' '),
+    (bare === words ? words : bare.replace(CUT, '')).replace(BARE_HOURS, '').replace(/ ?\| ?/g, ' '),
   );
   const name = withoutConnectiveTail(said);
   // The subject says which "Trials will be held".
-  if (name !== said && !name.includes(' ') && sharesSignificantWord(name, subject)) return null;
-  return hasWords(name) && !NO_TITLE.test(name) ? name : null;
-}
-
-/** Up to a bracket that has lost the other one to a date. */
-function withoutHalfGroup(title: string): string {
-  let open = -1;
-  for (let at = 0; at < title.length; at++) {
-    if (title[at] === '(') open = at;
-    else if (title[at] === ')' && open < 0) return title.slice(0, at);
-    else if (title[at] === ')') open = -1;
-  }
-  return open < 0 ? title : title.slice(0, open);
+  if (name !== said && !name.includes(' ') && sharesSignificantWord(name, subject)) return subject;
+  return hasWords(name) && !NO_TITLE.test(name) ? name.replace(AWAITED, ' due') : null;
 }
 
 /** The date by which to answer an invitation to something else. */

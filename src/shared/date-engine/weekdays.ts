@@ -1,5 +1,5 @@
 // What a weekday means that stands alone: the coming one, that of a week which the text names, or that of every week.
-import { dayOfNumber } from '../days';
+import { dayOfNumber, weekdayOf } from '../days';
 import {
   before,
   bySpecificity,
@@ -73,7 +73,7 @@ export function inTheirWeeks(
     index,
     end: index + length,
   }));
-  return besideOthers(text, found).map((date) => {
+  return besideOthers(text, behindOthers(text, found)).map((date) => {
     const { index, end, raw, specificity } = date;
     const line = lineAt(index).start;
     const words = text.slice(line, Math.min(end, line + LONGEST_LABEL));
@@ -97,6 +97,36 @@ export function inTheirWeeks(
       line,
       segment: segmentAt(index),
     };
+  });
+}
+
+const ON_THE = /\bon\sthe\s$/i;
+export const HOME =
+  /(?:\b(?:pick(?:ed)?[-\s]?up|collect|return|(?:be|are|get|go|come|bring|drive|fly)\s(?:\w+\s)?(?:home|back)(?!\sto\syou))|(?<=[.!?\n]\s?)back)(?:\s+[\w:]+){0,5}\s*$/i;
+const HOUR = /\d(?::\d\d|\s?[ap]m)\b/i;
+
+/**
+ * `Camp is from 1 to 5 March, with a show on the Friday`, `We leave on Friday 5 March and are back on Sunday at 2pm`: a day
+ * soon behind the one named before it, though other weeks come first.
+ */
+function behindOthers(text: string, found: readonly DateCandidate[]): DateCandidate[] {
+  const dates = found.toSorted((a, b) => a.index - b.index);
+  const dayOf = ({ date }: DateCandidate) => referenceOf(date).day;
+  return dates.map((date, place) => {
+    const last = dates[place - 1];
+    const lead = before(text, date.index, 60);
+    const isThe = ON_THE.test(lead);
+    const [isHome = ''] = HOME.exec(lead) ?? [];
+    const hasHour = HOUR.test(isHome + text.slice(date.end, date.end + 20));
+    if (date.specificity !== WEEKDAY_ONLY || !last || !(isThe || (isHome && hasHour))) return date;
+    const day = nextWeekday(date.raw, dayOf(last));
+    const reach = isHome ? (isThe ? 6 : 2) : 0;
+    const end = Math.max(dayOf(last) + reach, referenceOf(last.dateEnd ?? last.date).day);
+    // `On the Tuesday` may be one that was named before.
+    const isNamed = dates.findIndex((other) => weekdayOf(dayOf(other)) === weekdayOf(day)) < place;
+    if (isNamed || day > end) return date;
+    const specificity = Math.max(TODAY + 1, Math.min(EXPLICIT, last.specificity));
+    return { ...date, date: dayOfNumber(day), specificity };
   });
 }
 
@@ -145,18 +175,6 @@ export function weeklyDays({ text, segments }: Layout, mentions: readonly Mentio
     return !isNext && second.day !== first.day && first.line === second.line;
   };
   return new Set(rowsOf(text, alone).filter(isWeekly).flat());
-}
-
-/** The days below `Christmas hours`, each with nothing but its own, or `closed`. */
-export function openingDays({ text }: Layout, mentions: readonly Mention[]): Set<Mention> {
-  const isOpening = ([first, , third, ...more]: Mention[]): boolean => {
-    if (!first || !third) return false;
-    const words = text.slice(first.date.end, (more.at(-1) ?? third).date.end + 10);
-    return (
-      /\bclosed\b/i.test(words) || /\b(?:opening times|hours)\b/i.test(before(text, first.date.index, 40))
-    );
-  };
-  return new Set(rowsOf(text, mentions).filter(isOpening).flat());
 }
 
 /** Days that follow each other with nothing but hours between them. */

@@ -175,6 +175,26 @@ export function isListingHeader(text: string): boolean {
 }
 
 // prettier-ignore
+const EVENTS = [
+  'appointment', 'assembly', 'ball', 'baptism', 'barbecue', 'bbq', 'birthday', 'booking', 'break', 'breakfast', 'camp', 'carnival',
+  'carol', 'celebration', 'ceremony', 'check-?up', 'christening', 'christmas', 'class', 'clinic', 'clos(?:e|ed|ing|ure)', 'club',
+  'collection', 'concert', 'conference', 'consent', 'contest', 'course', 'dance', 'day', 'deadline', 'delivery', 'dentist',
+  'dinner', 'disco', 'easter', 'evening', 'exam', 'excursion', 'exhibition', 'fair', 'fayre', 'festival', 'fete', 'final',
+  'fireworks', 'flight', 'form', 'funeral', 'game', 'graduation', 'halloween', 'holiday', 'hunt', 'interview', 'lesson', 'lunch',
+  'market', 'mass', 'match', 'meet', 'meeting', 'night', 'open(?:ing)?', 'order', 'orientation', 'outing', 'parade', 'party',
+  'parties', 'payment', 'performance', 'photo', 'picnic', 'play', 'playdate', 'practice', 'presentation', 'prize-?giving', 'race',
+  'recital', 'registration', 'rehearsal', 'run', 'sale', 're-?open', 'season', 'service', 'session', 'show', 'sleepover', 'social',
+  'sport', 'stall', 'start', 'swim(?:ming)?', 'tea', 'term', 'test', 'tour', 'tournament', 'training', 'trial', 'trip', 'vaccination', 'visit', 'vs?',
+  'walk', 'wedding', 'week', 'weekend', 'workshop',
+];
+/** What families put on a calendar. */
+export const EVENT = new RegExp(`\\b(?:${EVENTS.join('|')})(?:e?s)?\\b`, 'i');
+
+/** `There will be no school`, `we are closed`: a day that takes its name and its hour from nothing else. */
+export const CLOSED =
+  /\b(?:no\sschool\b|(?:school|nursery|students|pupils|we)\s(?:(?:is|are|will|be|remains?)\s)*(?:closed?|closes|shut|dismissed|breaks?\sup)(?=$|\s(?:all|at|early|for|one|to)\b)).*/i;
+
+// prettier-ignore
 const GENERIC_WORDS = new Set([
   'event', 'events', 'reminder', 'notice', 'update', 'updates', 'newsletter', 'invitation', 'email', 'please',
   'attached',

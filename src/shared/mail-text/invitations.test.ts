@@ -18,7 +18,7 @@ const invitations: [subject: string, text: string, dates: string[]][] = [
   [
     'Theo’s 6th birthday',
     'Theo is turning 6! / Date: Sunday 24 January / Time: 11am - 1pm / Where: Jump House, 4 Mill Lane / RSVP by Monday 18th',
-    ['24 11:00-13:00 Theo is turning 6!', '18 RSVP: Theo’s 6th birthday'],
+    ['24 11:00-13:00 Theo’s 6th birthday', '18 RSVP: Theo’s 6th birthday'],
   ],
   [
     'You’re invited!',
@@ -93,11 +93,7 @@ const invitations: [subject: string, text: string, dates: string[]][] = [
     'When? / Sunday 14th February at 3pm / Where? / Town Hall',
     ['02-14 15:00 Piano concert'],
   ],
-  [
-    'Party',
-    'It’s a party! / Day: Saturday / Date: 13th February / Time: 1.30pm',
-    ['02-13 13:30 It’s a party!'],
-  ],
+  ['Party', 'It’s a party! / Day: Saturday / Date: 13th February / Time: 1.30pm', ['02-13 13:30 Party']],
   [
     'Netball trials',
     'Trials will be held Sat 16th and Sun 17th, 9am.',
@@ -152,7 +148,7 @@ const invitations: [subject: string, text: string, dates: string[]][] = [
   [
     'Wedding',
     'Saturday, the 20th of March 2027, at half past two in the afternoon / St Mary’s Church',
-    ['03-20 Wedding'],
+    ['03-20 14:30 Wedding'],
   ],
   [
     'Choir concert',
@@ -166,7 +162,11 @@ const invitations: [subject: string, text: string, dates: string[]][] = [
     'Date & Time: Sat 6 Feb, 2pm / Address: 3 May Street / RSVP: 1 Feb',
     ['02-06 14:00 Ava’s birthday', '02-01 RSVP: Ava’s birthday'],
   ],
-  ['Sleepover', 'Sleepover at ours Saturday 23 January! Pick up Sunday at 10am.', ['23 Sleepover at ours!']],
+  [
+    'Sleepover',
+    'Sleepover at ours Saturday 23 January! Pick up Sunday at 10am.',
+    ['23 Sleepover at ours', '24 10:00 Pick up: Sleepover'],
+  ],
   ['Sleepover', 'Can Theo sleep over next Friday night? Pick up Saturday at 10am.', ['08 Sleepover']],
   [
     'New date',
@@ -260,7 +260,7 @@ const invitations: [subject: string, text: string, dates: string[]][] = [
   [
     'Trip to the museum',
     'Year 4 will be visiting the Museum of Science and Industry on Thursday 21st January 2027. Children should be at school by 8.15am and wear their uniform.',
-    ['21 08:15 Year 4 will be visiting the Museum of Science and Industry'],
+    ['21 08:15 Trip to the museum'],
   ],
   [
     'Assembly',
@@ -285,7 +285,7 @@ const invitations: [subject: string, text: string, dates: string[]][] = [
   [
     'Camp',
     'Camp begins on Monday 18 January and ends on Friday 22 January. / Monday: be at school for 7.45am. / The information meeting is on Thursday 7 January at 6pm. Please pay by Wednesday 13 January.',
-    ['18 07:45 Camp', '22 Camp', '07 18:00 The information meeting', '13 Please pay'],
+    ['18 07:45 Camp', '22 Camp', '07 18:00 The information meeting', '13 Please pay: Camp'],
   ],
   [
     'Eye test',
@@ -306,17 +306,17 @@ const invitations: [subject: string, text: string, dates: string[]][] = [
   [
     'Graduation',
     'School graduation will be on Friday 22 January at 10 and lasts an hour. Drop the children off at 9:15.',
-    ['22 School graduation'],
+    ['22 10:00 School graduation'],
   ],
   [
     'This term',
     'Sports Day: Friday 12 February, 1.15pm (reserve date 19 February). / Practices are on Tuesdays and Thursdays, 4pm, starting Tuesday 19 January. / Homework is due in the following Tuesday.',
-    ['02-12 13:15 Sports Day', '02-19 reserve date', '21 16:00 Practices', '19 16:00 Practices'],
+    ['02-12 13:15 Sports Day', '02-19 13:15 reserve date', '21 16:00 Practices', '19 16:00 Practices'],
   ],
   [
     'Henry’s birthday',
     'Hi friends! / Henry is turning four! / Date: January 30th / Time: 10am-12pm / Bring swimsuits and towels! No gifts please.',
-    ['30 10:00-12:00 Henry is turning four!'],
+    ['30 10:00-12:00 Henry’s birthday'],
   ],
   [
     'Lent lunches',
@@ -346,12 +346,7 @@ const invitations: [subject: string, text: string, dates: string[]][] = [
   [
     'Uniform shop',
     'The uniform shop is open Weds 20th January 10-4 and Weds 27th January 10-4. / Order by noon on Friday 15 January. / Pay by midnight on Sunday 17 January.',
-    [
-      '20 10:00-16:00 The uniform shop is open and 10-4',
-      '27 10:00-16:00 The uniform shop is open 10-4',
-      '15 12:00 Order',
-      '17 Pay',
-    ],
+    ['20 10:00-16:00 Uniform shop', '27 10:00-16:00 Uniform shop', '15 12:00 Order', '17 Pay'],
   ],
   [
     'Book Week',
@@ -397,7 +392,7 @@ const invitations: [subject: string, text: string, dates: string[]][] = [
   [
     'Visit',
     'We arrive on Thursday 14 January about midday and go home on Monday 18th. / Grandpa sees his doctor on the 20th.',
-    ['14 12:00 We arrive', '18 go home', '20 Grandpa sees his doctor'],
+    ['14 12:00 Visit', '18 go home', '20 Grandpa sees his doctor'],
   ],
   [
     'Your dental appointment',
@@ -425,7 +420,7 @@ const invitations: [subject: string, text: string, dates: string[]][] = [
     'The photographer comes on Monday and the nurse on Wednesday.',
     ['04 The photographer comes', '06 the nurse'],
   ],
-  ['Mufti day tomorrow!', 'Just a reminder: tomorrow is mufti day.', ['02 Mufti day!']],
+  ['Mufti day tomorrow!', 'Just a reminder: tomorrow is mufti day.', ['02 Mufti day']],
   [
     'School play',
     'Rehearsals are Monday 6pm, Tuesday 6pm and Saturday 10am. / There are two shows next week, on Wednesday and Friday.',
@@ -442,11 +437,11 @@ const invitations: [subject: string, text: string, dates: string[]][] = [
     'Monday - dentist 4pm / Tuesday - football 5pm / Wednesday - Nana here / Thursday - piano 6pm',
     ['04 16:00 dentist', '05 17:00 football', '06 Nana here', '07 18:00 piano'],
   ],
-  ['Art club', 'Art club is two hours every Thursday from 4pm.', ['07 16:00 Art club is two hours']],
+  ['Art club', 'Art club is two hours every Thursday from 4pm.', ['07 16:00 Art club']],
   [
     'Training moves to Thursday',
     'From next week the under 10s train every Thursday from 4:30 pm to 5:45 pm on the lower oval.',
-    ['07 16:30-17:45 the under 10s train on the lower oval'],
+    ['07 16:30-17:45 the under 10s train'],
   ],
   [
     'Term dates',
@@ -503,9 +498,9 @@ const invitations: [subject: string, text: string, dates: string[]][] = [
     ['03 10:00 But the match', '22 Ava’s last lesson'],
   ],
   ['Monday memo', 'The fair is on Saturday 16 January.', ['16 The fair']],
-  ['Homework club', 'We now meet on Mondays at 4pm instead of Thursdays.', ['04 16:00 We now meet']],
+  ['Homework club', 'We now meet on Mondays at 4pm instead of Thursdays.', ['04 16:00 Homework club']],
   ['Disco Friday 6pm', 'See you on Friday!', ['01 18:00 Disco']],
-  ['Trip', 'We go on 21 January. / Payment due: 14 January / Departure: 8.45am', ['21 We go', '14 Payment']],
+  ['Trip', 'We go on 21 January. / Payment due: 14 January / Departure: 8.45am', ['21 Trip', '14 Payment']],
   ['Lanterns', 'We meet on Wed 13.1., 17:00.', []],
   [
     'Swimming',
@@ -520,13 +515,13 @@ const invitations: [subject: string, text: string, dates: string[]][] = [
   [
     'Spring term',
     'Chess club runs every Wednesday lunchtime from 13 January until 27 January (not 20 January).',
-    ['13', '27'].map((day) => `${day} Chess club runs lunchtime (not 20 January)`),
+    ['13', '27'].map((day) => `${day} Chess club runs lunchtime`),
   ],
   ['Bins', 'Bins go out every second Tuesday. Next collection: 12 January.', ['12 Next collection']],
   [
     'Tennis',
     'Tennis is on Mondays at 4 and Thursdays at 4.30pm, starting Monday 11 January.',
-    ['14 16:30 Tennis', '11 Tennis'],
+    ['14 16:30 Tennis', '11 16:00 Tennis'],
   ],
   [
     'Photos',
@@ -538,13 +533,125 @@ const invitations: [subject: string, text: string, dates: string[]][] = [
     'The swimming carnival is tomorrow. The race is on 6 May.',
     ['02 The swimming carnival', '05-06 The race'],
   ],
-  ['Band', 'Band on Sunday has moved from 2pm to 3pm.', ['03 15:00 Band has moved']],
-  ['Nana', 'We land on Saturday 9 January at 6.05 in the morning.', ['09 06:05 We land']],
+  ['Band', 'Band on Sunday has moved from 2pm to 3pm.', ['03 15:00 Band']],
+  ['Nana', 'We land on Saturday 9 January at 6.05 in the morning.', ['09 06:05 Nana']],
+  [
+    'Boiler service',
+    'We will visit you on Monday 18 January. / You can book the next one from 1 March.',
+    ['18 Boiler service', '03-01 You can book the next one'],
+  ],
+  [
+    'Sports day 18 January',
+    'Children need to be on the field on Monday 18 January at 9.15am.',
+    ['18 09:15 Sports day'],
+  ],
+  [
+    'Dance show 23 January',
+    'Matinee: Saturday 23 January, 2pm / Evening show: Saturday 23 January, 6pm',
+    ['23 14:00 Matinee', '23 18:00 Evening show'],
+  ],
+  [
+    'Skating',
+    'Skating is on 19 January and 26 January. We are on the ice from 10.15am. / The show is on Friday 29 January at 3, and the bus leaves on Saturday 30 January at 8.',
+    ['19 10:15 Skating', '26 10:15 Skating', '29 15:00 The show', '30 the bus leaves'],
+  ],
+  [
+    'Club news',
+    'Training: Saturday 9 January, 10 to 11.15 / Working bee: Sunday 10 January 9-12 / Match: Saturday 16 January, 8.45 kick off / Cubs: Friday 22 January 7-8 / Book fair: Monday 25 January, bring 2.50',
+    ['09 10:00-11:15 Training', '10 09:00-12:00 Working bee', '16 08:45 Match', '22 Cubs', '25 Book fair'],
+  ],
+  [
+    'This week',
+    'Parents’ evening: Wednesday 6 January, 17h30 / Swimming: Thursday 7 January, half 5 / Pizza: Friday 8 January at 5 before we go',
+    ['06 17:30 Parents’ evening', '07 17:30 Swimming', '08 17:00 Pizza'],
+  ],
+  [
+    'Tournament',
+    'The tournament is on Saturday 9 January. Bring a hat. Be there by 9.15 for the match at 10.30.',
+    ['09 09:15 The tournament'],
+  ],
+  [
+    'Match on 9 January',
+    'Hi all, / We play by the river. It will be cold. Wear two layers. Be there by 9.15.',
+    ['09 09:15 Match'],
+  ],
+  [
+    'Winter',
+    'Jumper day: Friday 8 January / Carol singing: Monday 11 January / School play: Tuesday 12 January / Both start at 7pm. / Monday 18 January: no school / Doors open at 7.20.',
+    ['08 Jumper day', '11 19:00 Carol singing', '12 19:00 School play', '18 no school'],
+  ],
+  ['Spring newsletter', 'You are all invited to our fair on Friday 12 March.', ['03-12 our fair']],
   [
     'Your flight',
     'Your flight on 3 July departing 07:15 has been rescheduled. / New departure: 3 July at 09:40',
     ['07-03 09:40 New departure'],
   ],
+  ['What a win', 'Thank you for Saturday! What a day at the park on Sunday.', []],
+  [
+    'Swimming',
+    'Leo’s Tuesday class this week will not run. It has moved from Tue 5/1 at 4pm to Thu 7/1 at 5pm.',
+    ['07 17:00 Swimming'],
+  ],
+  ['Your plan', 'It renews on 4 April. You can see it until 31 December 2030. £5 may be due.', []],
+  [
+    'Robots',
+    'Camp is January 11-15. There is a show on the Friday at 3pm.',
+    ['11..15 Camp', '15 15:00 show'],
+  ],
+  [
+    'Canoe trip',
+    'We leave on Friday 15 January at 9am and should be home around 6pm on Sunday.',
+    ['15 09:00 Canoe trip', '17 18:00 Canoe trip'],
+  ],
+  ['Training', 'Training is on Saturday at 6pm. / See you on Saturday!', ['02 18:00 Training']],
+  [
+    'Hut',
+    'It is booked for Saturday 16 January! Let’s leave at 8am, I’ll fetch you and the kids, and be home Sunday night.',
+    ['16 08:00 Hut'],
+  ],
+  [
+    'Car',
+    'Your test is due on Monday 11 January. / We’re open Monday to Friday 8 till 5.30.',
+    ['11 Your test'],
+  ],
+  ['Blitz', 'We have a team in for the blitz on Tuesday fortnight, the 19th.', ['19 Blitz']],
+  ['Testing', 'January 18: Session 1 / January 19: Session 2', ['18 Session 1', '19 Session 2']],
+  [
+    'Meets',
+    '16 January no meet / 23 January final, details later / Towels are soaked by 8am.',
+    ['23 final, details later'],
+  ],
+  [
+    'March dates',
+    '17 March: St. Patrick’s Day parade, 10am / 19 March: P.A. Day, no school / END OF TERM is Friday 26 March at noon.',
+    ['03-17 10:00 St. Patrick’s Day parade', '03-19 P.A. Day, no school', '03-26 12:00 END OF TERM'],
+  ],
+  [
+    'Cub camp',
+    'Arrive: Friday 15 January, 6pm / Collect: Sunday 17 January, 11am / Please pay by Monday 11 January.',
+    ['15 18:00 Arrive: Cub camp', '17 11:00 Collect: Cub camp', '11 Please pay: Cub camp'],
+  ],
+  [
+    'Ballet',
+    'There will be a dress rehearsal on Thursday 14 January at 4pm. Costumes must be in by Monday 11 January or we can’t use them.',
+    ['14 16:00 dress rehearsal', '11 Costumes due'],
+  ],
+  [
+    'Week 2',
+    'SPORTS DAY / Friday 15 January from 1pm on the field. / BOOK FAIR / Monday 18 January, after school in the hall. / 12 Jan (Tue) Library day / Wed 13 and Thurs 14 January, parent interviews',
+    ['15 13:00 SPORTS DAY', '18 BOOK FAIR', '12 Library day', '13 parent interviews', '14 parent interviews'],
+  ],
+  [
+    'Mia turns seven',
+    'We would love to see you! Bounce World, Saturday 16 January, 2-4pm.',
+    ['16 14:00-16:00 Mia turns seven'],
+  ],
+  [
+    'Easter',
+    'School closes on Friday 26 March at noon. Term starts on Tuesday 13 April.',
+    ['03-26 12:00 School closes', '04-13 Term starts'],
+  ],
+  ['World Book Day', 'There will be no school on Monday 8 March.', ['03-08 no school']],
 ];
 
 /** As mail programs lay them out: each label and what it says on lines of their own, or all as an office letter. */

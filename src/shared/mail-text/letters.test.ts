@@ -149,9 +149,9 @@ Check-in closes 30 minutes before departure. E-ticket 081-2403-119927.`,
 Noah is booked into Level 3/4 Squad every Tuesday for 3 weeks, starting 6 October at 4.30pm.
 Cost: $57.00 (3 lessons). Please arrive ten minutes early.`,
     dates: [
-      '2026-10-06 16:30 Noah is booked into Level 3/4 Squad',
-      '2026-10-13 16:30 Noah is booked into Level 3/4 Squad',
-      '2026-10-20 16:30 Noah is booked into Level 3/4 Squad',
+      '2026-10-06 16:30 Learn to Swim – Term 4 enrolment confirmed ← Noah is booked into Level 3/4 Squad',
+      '2026-10-13 16:30 Learn to Swim – Term 4 enrolment confirmed ← Noah is booked into Level 3/4 Squad',
+      '2026-10-20 16:30 Learn to Swim – Term 4 enrolment confirmed ← Noah is booked into Level 3/4 Squad',
     ],
   },
   {
@@ -162,7 +162,7 @@ Cost: $57.00 (3 lessons). Please arrive ten minutes early.`,
 <div>Sat 5 September</div><div>10:15 AM</div><div>vs Tigers</div><div>Field 1</div>
 <div>Sat 12 September</div><div>9:00 AM</div><div>vs Bayside Blue</div><div>Field 4</div>`,
     dates: [
-      '~2026-08-29 09:00 here is the draw for the last rounds',
+      '2026-08-29 09:00 U9 Netball draw, rounds 14-16 ← here is the draw for the last rounds',
       '2026-09-05 10:15 vs Tigers',
       '~2026-09-12 vs Bayside Blue',
     ],
@@ -177,7 +177,7 @@ Jump Zone, 4 Mill Lane, Oakfield
 
 RSVP by Mon 17 Aug to Jess 0400 555 013`,
     dates: [
-      "2026-08-22 14:00-16:00 You're invited: Ava turns 7!",
+      "2026-08-22 14:00-16:00 Ava's 7th Birthday Party ← You're invited: Ava turns 7!",
       "2026-08-17 RSVP: You're invited: Ava turns 7!",
     ],
   },
@@ -235,7 +235,7 @@ Amount due: $412.60
 Due date: 15/06/2026
 
 BPAY biller 12-3456, ref 0106 2026 44`,
-    dates: ['~2026-05-18 Period', '~2026-05-31 Period', '2026-06-15 Due date'],
+    dates: ['2026-06-15 Due date'],
   },
   {
     subject: 'Your order is on its way',
@@ -277,7 +277,7 @@ these items are due back at Oakfield Library on 16/03/2026:
 - The Wombat's Winter (barcode 30-1-1998223)
 - Knots & Splices, 2nd ed.
 You can renew online up to 3 times.`,
-    dates: ['2026-03-16 these items are due back at Oakfield Library'],
+    dates: ['2026-03-16 Overdue soon ← these items are due back at Oakfield Library'],
   },
   {
     subject: 'Year 8 Camp – what to pack',
@@ -371,7 +371,10 @@ To: Sam Lee <sam.lee@mail.example>
 Can Noah sleep over on Saturday 9 May? Drop-off at 4, and we'll bring him home on Sunday by 10.30am.
 > From 2/5 we have the new trampoline!
 Sent from my iPad`,
-    dates: ['2026-05-09 Sleepover ← Can Noah sleep over'],
+    dates: [
+      '2026-05-09 Sleepover ← Can Noah sleep over',
+      "2026-05-10 10:30 Sleepover ← Can Noah sleep over on? Drop-off at 4, and we'll bring him…",
+    ],
   },
   {
     subject: 'Puppy vaccination due',
@@ -379,7 +382,7 @@ Sent from my iPad`,
     text: `Biscuit's next vaccination (C5) is due on 20 October 2026. We have held an appointment for you: Tuesday 20th October, 5:15pm.`,
     dates: [
       "2026-10-20 Biscuit's next vaccination (C5)",
-      "~2026-10-20 17:15 We have held an appointment for you ← Biscuit's next vaccination (C5) is due on. We have held an…",
+      "2026-10-20 17:15 Puppy vaccination due ← Biscuit's next vaccination (C5) is due on. We have held an…",
     ],
   },
   {
@@ -397,7 +400,7 @@ Row C, seats 11-12. Order #5/12-88.`,
     text: `Hi darling,
 we will come on Sunday for lunch at 12. Tell the kids I am bringing the scrapbook from last Friday!
 Love, Grandma`,
-    dates: ['2026-05-17 we will come'],
+    dates: ['2026-05-17 12:00 we will come'],
   },
   {
     subject: 'Registration renewal notice',
@@ -413,7 +416,7 @@ Customer no. 4471-20-2026`,
     text: `Please note that Thursday 2 April is a student free day. School is closed from Friday 3 April to Monday 6 April for Easter. Classes resume Tuesday 21 April.`,
     dates: [
       '~2026-04-02 student free day ← that is a student free day. School is closed from for…',
-      '~2026-04-03..2026-04-06 School is closed for Easter ← that is a student free day. School is closed from for…',
+      '2026-04-03..2026-04-06 School is closed ← that is a student free day. School is closed from for…',
       '~2026-04-21 Classes resume ← that is a student free day. School is closed from for…',
     ],
   },
@@ -425,10 +428,10 @@ The concert is on Friday 18 September, 6pm for a 6.30pm start.
 
 Oakfield Music, 3/12 Ridge Road, Oakfield`,
     dates: [
-      '~2026-07-15 08:00 Choir rehearsals run at in the hall',
-      '~2026-07-22 08:00 Choir rehearsals run at in the hall',
-      '~2026-07-29 08:00 Choir rehearsals run at in the hall',
-      '~2026-08-05 08:00 Choir rehearsals run at in the hall',
+      '2026-07-15 08:00 Choir rehearsals run ← Choir rehearsals run at in the hall',
+      '2026-07-22 08:00 Choir rehearsals run ← Choir rehearsals run at in the hall',
+      '2026-07-29 08:00 Choir rehearsals run ← Choir rehearsals run at in the hall',
+      '2026-08-05 08:00 Choir rehearsals run ← Choir rehearsals run at in the hall',
       '2026-09-18 18:00 The concert',
     ],
   },
