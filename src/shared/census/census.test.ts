@@ -133,6 +133,7 @@ describe('a census', () => {
     const lists = {
       todo: { items: [{ id: 't1' }], byId: { l1: {} }, version: 2 },
       notes: [{ id: 'n1' }],
+      _written: { n1: { 'No nuts': 5 } },
       v: 1,
     };
     const { classes } = censusOf({}, { lists });

@@ -193,7 +193,9 @@ function countLists(classes: Classes, lists: unknown): void {
     classes['list:*'] = absent('no list document supplied');
     return;
   }
-  for (const domain of Object.keys(lists).toSorted()) {
+  // What a computer remembers for itself (`_written`) holds the family's words, and is no list.
+  const domains = Object.keys(lists).filter((name) => !name.startsWith('_'));
+  for (const domain of domains.toSorted()) {
     const store = lists[domain];
     if (Array.isArray(store)) classes[`list:${domain}`] = classOf(store.map(byOwnId));
     if (!isRecord(store)) continue;
