@@ -441,14 +441,21 @@ test('a caption that was overtaken doesn’t win when it arrives after a restart
 });
 
 test('a line written without a connection joins what the other parent ended with, and no note that he deleted', async () => {
-  const { state, inbox, syncNow } = await page();
+  let whilePushing = async () => {};
+  const { state, inbox, syncNow } = await page({
+    'relay:push': async () => (await whilePushing(), { ok: true, count: 0 }),
+  });
   const { editNote } = await import('../lists/notes');
   const later = Date.now() + 3_600_000;
   const change = (more: object, ts: number) => ({ kind: 'list-op', domain: 'notes', ts, ...more });
   const text = (id: string, words: string, ts: number) =>
     change({ op: 'item', item: { id, text: `For the sitter\n${words}`, updatedAt: ts } }, ts);
   state.lists.notes.items = ['n', 'gone'].map((id) => ({ id, text: 'For the sitter', updatedAt: 1 }));
-  for (const id of ['n', 'gone']) await editNote(id, 'For the sitter\nNo nuts');
+  whilePushing = async () => {
+    for (const id of ['n', 'gone']) await editNote(id, 'For the sitter\nNo nuts');
+  };
+  await syncNow();
+  whilePushing = async () => {};
   // As a damaged file may have it.
   Object.assign(state.lists._written!, { lost: null });
   vi.setSystemTime(later * 2 - Date.now());

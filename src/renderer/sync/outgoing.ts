@@ -93,7 +93,8 @@ function noteTaken(handed: readonly QueuedOp[]): void {
   for (const op of waitingOps()) eachFile(FILES.op, op, add);
   noteHeldBack(waitingOps().filter((op) => !opMayLeave(op) && !had.keys.has(_pushKey(op))));
   outboxTaken(handed);
-  noteLinesLeft();
+  // What was written while these were on their way is still here.
+  if (!waitingOps().length) noteLinesLeft();
   if (files.length) void letGo(files);
 }
 
