@@ -126,13 +126,14 @@ const CANCELS = anyOf(
 const WAS =
   /\b(?:(?:was|were|originally|previously)(?:\s+(?:originally|previously|going|to|be|held|born|scheduled|planned|due|set|meant|supposed|for|on|the))*\s+|(?:d\.?o\.?b|date\s+of\s+birth|born(?:\s+on)?)\W*|\bturn(?:s|ing)?\s+\w+\s+(?:on\s+or\s+)?(?:before|by)\s+)$/i;
 
-/** What a shop writes: then `ends Sunday` is the end of an offer, whatever stands before it. */
+/** What a shop writes: then `ends Sunday` is the end of an offer, unless it is that of a term. */
 const SELLS =
   /\b(?:\d+% off|(?:discount|sale|offer|prices|code),? (?:is |are |must )?(?:valid|ends?|until)|free (?:delivery|shipping|returns)|stocks? last|shop now|your (?:order|points)|gift card|2 for 1|3 for 2)\b/i;
 const ENDS =
   /\b(?:ends?|expires?|until|till?|through|valid(?! on\b)|extended to)\b(?!.*\d\s?[ap]m\b)[^.!?\n]{0,20}$/i;
+const IS_HELD = /\b(?:camp|class|club|course|exhibition|fair|nursery|school|term)\b[^.!?\n]*$/i;
 const PERIOD =
-  /\b(?:renews?(?: automatically)? on|takes? effect on|valid(?: until| to| from)?(?: at least)?) $|(?:^|\n|\bfor the |\b(?:bill|billing|statement) )period(?: is)?(?:\W*\d+\/\d+\/\d+)?\W*$/i;
+  /\b(?:renews?(?: automatically)? on|takes? effect on|valid(?: until| to| from)?(?: at least)?) $|(?:^|\n|\b(?:bill|billing|statement|(?:bill|statement) for the) )period(?: is)?(?:\W*\d+\/\d+\/\d+)?\W*$/i;
 
 /** `You can see your forms until` a day more than a year ahead. */
 const UNTIL = /\b(?:until|till|valid to)\W+$/i;
@@ -177,7 +178,7 @@ const RECALLED = anyOf(
   '\\bthank(?:s| you)(?: \\w+){0,2} for $',
   '\\b(?:congratulations on (?:finish|complet|pass|winn|rais)ing\\b.*|since (?:the|our|last)(?: \\w+){1,2}) on $',
   '^\\W*(?:what an?(?: \\w+)? (?:day|night|game|match|show)(?! (?:we|it)\\b)|good game|an?(?: \\w+){0,2} (?:win|victory|defeat|loss))\\b.* on $',
-  "\\bwhen (?:(?!ha[sv]|is |are )[\\w’']+ ){1,6}[a-z]{2,}ed\\b.* on $",
+  "\\bwhen (?:(?!ha[sv]|is |are |get)[\\w’']+ ){1,6}(?!need)[a-z]{2,}ed\\b.* on $",
 );
 /** But on Tuesday `we see a play called The Owl`, `we feed the ducks`. */
 const OF_ANOTHER =
@@ -258,7 +259,7 @@ export const OFF: readonly Reason[] = [
   {
     name: 'the end of an offer',
     example: 'Our sale ends [Sunday 24 January].',
-    holds: ({ lead }, { sells }) => sells && ENDS.test(lead),
+    holds: ({ lead }, { sells }) => sells && ENDS.test(lead) && !IS_HELD.test(lead),
   },
   {
     name: 'the time for which a bill or a contract runs',

@@ -28,7 +28,7 @@ const IN_THE = /(?<=\d[:.]\d\d|\bat \d{1,2})\s+in\s+the\s+(morning|afternoon|eve
 
 /** `Pizza at 5 before we go`. But `at 8` may be in either half of the day, and `at 5 Mill Lane` is a house. */
 export const AT_HOUR =
-  /\b(?:at|by|(?<!\b(?:children|kids|ages?) )from|(?<!\bfor )(?:around|about)) (9|1[0-2]|[1-6])(?=\s*(?:[.,;!?)](?!\s?\d)|\n|$)|\s(?:and|as|at|before|but|by|for|from|if|in|like|on|sharp|so|then|to|until|we|with)\b)/gi;
+  /\b(?:at|by|(?<!\b(?:children|kids|ages?) )from|(?<!\bfor )(?:around|about)) (9|1[0-2]|[1-6])(?=\s*(?:[.,;!?)](?!\s?\d)|\n|$)|\s(?:and|as|at|before|but|by|for|from|if|in|like|on|sharp|so|then|to(?!\s\d)|until|we|with)\b)/gi;
 
 /** `17h30`. But `1h30` is how long something lasts. */
 const HOUR_H = /\b(0?[7-9]|1\d|2[0-3])\s?h\s?([0-5]\d)\b/g;

@@ -52,11 +52,11 @@ const NOON = '(?:12\\s*)?(noon|midday|midnight)';
 const PLAIN_HOUR = '(?<![\\w$£€#/+&-]|\\w[:.,])(0?[1-9]|1[0-2])';
 const PLAIN_MINUTES = '[:.]([0-5][05])';
 const NO_AMOUNT =
-  '(?![\\w%]|[:./,-]\\d|\\s?(?:[ap]m|km|kg|k|m|g|p|each|per|of|people|children|helpers|players|euros?|pounds|dollars|miles?|years?|yrs?|weeks?|days?|hours?|min(?:ute)?s?)\\b)';
+  '(?![\\w%]|[:./,-]\\d|\\s?(?:[ap]m|km|kg|k|m|g|p|each|per|of|people|children|helpers|players|euros?|pounds|dollars|miles?|years?|yrs?|months?|weeks?|days?|hours?|min(?:ute)?s?|a\\s(?:bag|cup|head|portion|slice))\\b)';
 
-/** `Bring 2.50`, `ages from 3 to 5` and `chapter 4.15` count something else. */
+/** `Bring 2.50`, `adults 4.50`, `ages from 3 to 5` and `chapter 4.15` count something else. */
 const COUNTS =
-  /\b(?:age[ds]?|balance|bring|chapters?|costs?|deposit|exercise|fees?|grades?|money|pages?|pay|prices?|room|scores?|subs|total|version|years?)[ :]{1,2}(?:(?:about|are|for|is|of)\s)?$/i;
+  /\b(?:admission|adults?|age[ds]?|balance|bring|chapters?|children|costs?|deposit|entry|exercises?|fees?|grades?|money|pages?|pay|prices?|room|scores?|subs|tickets?|total|version|years?)[ :]{1,2}(?:(?:about|are|for|is|of)\s)?$/i;
 
 /** The forms of a time in the order of their priority. */
 const forms: readonly { pattern: RegExp; bare: boolean; plain?: boolean; read: Read }[] = [
@@ -190,11 +190,14 @@ const forms: readonly { pattern: RegExp; bare: boolean; plain?: boolean; read: R
     },
   },
   {
-    // `Sat 13 May, 8.45 kick off`
-    pattern: new RegExp(`${NO_END}${PLAIN_HOUR}${PLAIN_MINUTES}${NO_AMOUNT}`, 'gi'),
+    // `Sat 13 May, 8.45 kick off`. But `7.30` may be in either half of the day.
+    pattern: new RegExp(`(?<!\\d${TO}|[$£€]\\s)${PLAIN_HOUR}${PLAIN_MINUTES}${NO_AMOUNT}`, 'gi'),
     bare: false,
     plain: true,
-    read: bareClock,
+    read: (match, evening) => {
+      const found = bareClock(match, evening);
+      return found.time?.startsWith('07') ? null : found;
+    },
   },
   {
     pattern: AT_HOUR,

@@ -652,6 +652,21 @@ const invitations: [subject: string, text: string, dates: string[]][] = [
     ['03-26 12:00 School closes', '04-13 Term starts'],
   ],
   ['World Book Day', 'There will be no school on Monday 8 March.', ['03-08 no school']],
+  [
+    'Spring term',
+    'Photos: your order must be in by Monday 11 January. / Term ends on Friday 26 March. / The pool is closed for the period 18-22 January. / Ring me when you need help on Saturday 9 January.',
+    [
+      '11 Photos: your order due',
+      '03-26 Term ends',
+      '18..22 The pool is closed for the period',
+      '09 Ring me when you need help',
+    ],
+  ],
+  [
+    'Evenings',
+    'PTA meeting: Wednesday 13 January, 7.30 at the Red Lion / Investiture: Friday 15 January, 7 to 8.30 / School play: Thursday 14 January, adults 4.50, children 2.50 / Massage: Friday 8 January, 9-12 months',
+    ['13 PTA meeting', '15 Investiture', '14 School play', '08 Massage'],
+  ],
 ];
 
 /** As mail programs lay them out: each label and what it says on lines of their own, or all as an office letter. */
