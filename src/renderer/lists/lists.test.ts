@@ -449,6 +449,11 @@ test('what both parents write into a note at once stays, once, though it crosses
   );
   await sync();
   expect(await arrives('For the sitter\nBath')).toBe('For the sitter\nBath');
+  // A line that is gone may be written anew, and overtaken by what is written here.
+  await vi.advanceTimersByTimeAsync(60_000);
+  const anewAt = Date.now();
+  await write('For the sitter\nBath\nTea');
+  expect(await arrives('For the sitter\nBath\nPizza', anewAt)).toBe('For the sitter\nBath\nPizza\nTea');
 });
 
 test('what was written on a list while somebody deleted it still shows', async () => {

@@ -38,7 +38,8 @@ const joined = new Set<string>();
 
 /**
  * To call before the text that a parent has written takes the place of the one that is there. Each line is kept with the time at which
- * others could first know that it was written, taken out or put in here; 0 for what they did themselves.
+ * others could first know that it was written, taken out or put in here; 0 for what they wrote themselves, and with a minus the
+ * time at which they took a line out.
  */
 export function rememberLines({ id, text = '', updatedAt = 0 }: NoteItem, typed: string): void {
   const { lists } = state;
@@ -47,8 +48,11 @@ export function rememberLines({ id, text = '', updatedAt = 0 }: NoteItem, typed:
   const all = Object.entries(lists._written ?? {});
   lists._written = Object.fromEntries(all.filter(([note]) => recent.has(note)));
   const [before, after] = [piecesIn(text), piecesIn(typed)];
-  const known = linesOf(id);
-  const lines = known && Object.keys(known).length < after.size + MOST_GONE ? known : { [SINCE]: updatedAt };
+  let lines = linesOf(id) ?? { [SINCE]: updatedAt };
+  if (Object.keys(lines).length >= after.size + MOST_GONE) {
+    const there = Object.entries(lines).filter(([line]) => before.has(line));
+    lines = { ...Object.fromEntries(there), [SINCE]: updatedAt };
+  }
   put(lists._written, id, lines);
   for (const line of [...before, ...after])
     put(lines, line, before.has(line) === after.has(line) ? asTime(own(lines, line)) : NOT_YET);
@@ -79,10 +83,11 @@ export function withoutPauses(ops: readonly Fields[]): Fields[] {
     if (op.domain !== 'notes') return true;
     const note = `${asId(op._role)} ${asId(op.itemId ?? mapIn(op, 'item').id)}`;
     const next = following.get(note);
-    const isDeleted = next?.op === 'del';
+    const isDeleted = next?.op === 'del' && asTime(next.ts) >= asTime(op.ts);
     if (!isDeleted) following.set(note, op);
     const pause = asTime(next?.ts) - asTime(op.ts);
-    return op.op === 'del' || !(isDeleted || (pause > 0 && pause < PAUSE_MS));
+    // One that he shows again brings back what was written here while it was hidden.
+    return op.op === 'del' || !(isDeleted || (!op.again && pause > 0 && pause < PAUSE_MS));
   };
   return ops.toReversed().filter(isMeant).toReversed();
 }
@@ -106,7 +111,13 @@ export function withOwnLines(op: Fields): Fields {
   const here = piecesIn(mine);
   const toldAt = asTime(told.updatedAt);
   const isLater = toldAt >= asTime(held.updatedAt);
-  const isNew = (line: string) => toldAt > asTime(lines[SINCE]) && !Object.hasOwn(lines, line);
+  // Of a line that was taken out long before: `Milk`, on next week's list.
+  const isAnew = (line: string) => {
+    const outAt = Math.abs(asTime(own(lines, line)));
+    return outAt > 0 && toldAt > outAt + CROSSING_MS;
+  };
+  const isNew = (line: string) =>
+    toldAt > asTime(lines[SINCE]) && !here.has(line) && (!Object.hasOwn(lines, line) || isAnew(line));
   const isOwn = (line: string) => {
     const leftAt = asTime(own(lines, line));
     const isCrossing = toldAt < leftAt || Math.abs(Date.now() - leftAt) < CROSSING_MS;
@@ -115,6 +126,7 @@ export function withOwnLines(op: Fields): Fields {
   const apart = new Set(isLater ? [...there, ...here].filter(isOwn) : [...there].filter(isNew));
   if (isLater) {
     for (const line of there) if (!Object.hasOwn(lines, line)) put(lines, line, 0);
+    for (const line of here) if (!there.has(line) && !apart.has(line)) put(lines, line, -toldAt);
   } else {
     for (const line of apart) {
       put(lines, line, NOT_YET);

@@ -450,9 +450,10 @@ test('a line written without a connection joins what the other parent ended with
   const change = (more: object, ts: number) => ({ kind: 'list-op', domain: 'notes', ts, ...more });
   const text = (id: string, words: string, ts: number) =>
     change({ op: 'item', item: { id, text: `For the sitter\n${words}`, updatedAt: ts } }, ts);
-  state.lists.notes.items = ['n', 'gone'].map((id) => ({ id, text: 'For the sitter', updatedAt: 1 }));
+  const ids = ['n', 'gone', 'kept'];
+  state.lists.notes.items = ids.map((id) => ({ id, text: 'For the sitter', updatedAt: 1 }));
   whilePushing = async () => {
-    for (const id of ['n', 'gone']) await editNote(id, 'For the sitter\nNo nuts');
+    for (const id of ids) await editNote(id, 'For the sitter\nNo nuts');
   };
   await syncNow();
   whilePushing = async () => {};
@@ -464,9 +465,15 @@ test('a line written without a connection joins what the other parent ended with
     text('n', 'Bath at 8', later + 9000),
     text('gone', 'Pizza', later),
     change({ op: 'del', itemId: 'gone' }, later + 900_000),
+    // Deleted on one device, and written in later on another.
+    text('kept', 'Pizza', later),
+    change({ op: 'del', itemId: 'kept' }, later - 900_000),
   ]);
   await syncNow();
-  expect(state.lists.notes.items.map((note) => note.text)).toEqual(['For the sitter\nBath at 8\nNo nuts']);
+  expect(state.lists.notes.items.map((note) => note.text)).toEqual([
+    'For the sitter\nBath at 8\nNo nuts',
+    'For the sitter\nPizza\nNo nuts',
+  ]);
 });
 
 test('a change that the disk refused is folded again after a restart', async () => {

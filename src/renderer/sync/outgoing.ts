@@ -94,7 +94,7 @@ function noteTaken(handed: readonly QueuedOp[]): void {
   noteHeldBack(waitingOps().filter((op) => !opMayLeave(op) && !had.keys.has(_pushKey(op))));
   outboxTaken(handed);
   // What was written while these were on their way is still here.
-  if (!waitingOps().length) noteLinesLeft();
+  if (!waitingOps().some((op) => 'domain' in op && op.domain === 'notes')) noteLinesLeft();
   if (files.length) void letGo(files);
 }
 
