@@ -116,7 +116,7 @@ test('a series that an earlier version let begin a week before is the same one, 
 test('what was over when the e-mail came is no date of it', () => {
   const date = new Date(2026, 0, 30, 22, 14).toISOString();
   const text =
-    'Order 33 picked up 30/01/2026 22:13\nFilm on 30/01/2026 at 23:00\nCamp: 30 January - 1 February, 9am - 3pm\nWe held the drill at 7.55 this morning.';
+    'Order 33 picked up 30/01/2026 22:13\nFilm on 30/01/2026 at 23:00\nCamp: 30 January - 1 February, 9am - 3pm\nWe held the drill at 7.55 this morning.\nBBQ at ours on Friday from 3.';
   const item: InboxItem = { id: 'm', kind: 'email', subject: 'Receipt', date, text };
   readDates(item);
   expect(item.proposals).toMatchObject([{ time: '23:00' }, { dateEnd: '2026-02-01', time: '09:00' }]);

@@ -61,7 +61,7 @@ function datesIn(item: InboxItem): Proposal[] {
 /** `Delivered on 24 August at 11:31`, `We held a drill at 7.55 this morning`: over when the e-mail was sent. */
 function isReport(item: InboxItem, found: DateProposal): boolean {
   const { date, dateEnd, time, timeEnd, recurring, raw } = found;
-  if (!time || dateEnd || recurring || !/\d|^today|^this/i.test(raw) || date !== emailRefDay(item))
+  if (!time || dateEnd || recurring || !/\d|day$|^this/i.test(raw) || date !== emailRefDay(item))
     return false;
   return [time, timeEnd ?? time].every((hour) => new Date(`${date}T${hour}`) < new Date(item.date ?? ''));
 }

@@ -15,7 +15,7 @@ import {
   type Reference,
 } from './candidates';
 import { remember, type Layout } from './layout';
-import { HOME, inTheirWeeks, weeklyDays, WEEK_OF, type Mention } from './weekdays';
+import { HOME, inTheirWeeks, openingDays, weeklyDays, WEEK_OF, type Mention } from './weekdays';
 import { hasWords } from './wording';
 import { MONTH, NUMBERS, WEEKDAY } from './words';
 
@@ -59,6 +59,7 @@ interface Surroundings {
   explicitLines: ReadonlySet<number>;
   explicitSegments: ReadonlySet<number>;
   weekly: ReadonlySet<Mention>;
+  opening: ReadonlySet<Mention>;
   isOfHours: (segment: number) => boolean;
   sells: boolean;
   isMenu: boolean;
@@ -74,6 +75,7 @@ function surroundingsOf(layout: Layout, mentions: readonly Mention[], reference:
     explicitLines: new Set(explicit.map(({ line }) => line)),
     explicitSegments: new Set(explicit.map(({ segment }) => segment)),
     weekly: weeklyDays(layout, mentions),
+    opening: openingDays(layout, mentions),
     isOfHours: saysHours(layout),
     sells: SELLS.test(layout.text),
     isMenu: /^.*\b(?:lunch|dinner|canteen|term) menu\b/i.test(layout.text),
@@ -108,11 +110,12 @@ const SESSION =
   '(?:class|lesson|training|practice|rehearsal|game|match|meet|session|club|meeting|choir|swimming|cubs|scouts|brownies)';
 /** From a date to what is said of it: `at 10:00, is`. But it may take place `unless it is` cancelled. */
 const SAME_CLAUSE = '^(?:(?![.!?]\\s|[,–-]\\s(?!at|\\d|has|is)|\\b(?:unless|if)\\b)[^\\n]){0,50}\\b';
+/** But `parents' evening is on Tuesday so football club will not run` cancels no parents' evening. */
 const IS_CANCELLED = anyOf(
   `${SAME_CLAUSE}(?:is|are|was|were|been) (?:now )?(?:cancell?ed|called off|(?:postponed|rescheduled)(?=[.,;!\\n]|$| (?:due|because|until)))\\b`,
-  `${SAME_CLAUSE}(?:(?:move[ds]|changed|postponed|rescheduled) (?:to|until)|now (?:\\w+,? ){0,6}on) (?:the )?(?:${WEEKDAY}|\\d+(?:st|nd|rd|th)? ${MONTH})`,
+  `${SAME_CLAUSE}(?:(?:move[ds]|changed|postponed|rescheduled) (?:to|until)|(?<!\\band )now (?:\\w+,? ){0,6}on) (?:the )?(?:${WEEKDAY}|\\d+(?:st|nd|rd|th)? ${MONTH})`,
   `^[ ,:–-]*no ${SESSION}|^(?: ${SESSION}|['’]s(?: \\w+){1,3})? (?:is|are) off\\b(?! to\\b)`,
-  `${SAME_CLAUSE}${SESSION}\\b[^.!?\\n]{0,20} (?:will not|won['’]t) (?:run|take place|go ahead|be held)\\b`,
+  `^(?: (?!and |so )[\\w.]+){0,2} ${SESSION}\\b[^.!?\\n]{0,20} (?:will not|won['’]t) (?:run|take place|go ahead|be held)\\b`,
 );
 /** Behind these, and behind a comma that lists no further day, something else takes place: `so we play on` Saturday. */
 const ELSE = `\\b(?:new|now|will|but|so|we|(?:is|are)(?= on))\\b|, (?!(?:and |or )?(?:on )?${WEEKDAY})`;
@@ -130,8 +133,9 @@ const WAS =
 const SELLS =
   /\b(?:\d+% off|(?:discount|sale|offer|prices|code),? (?:is |are |must )?(?:valid|ends?|until)|free (?:delivery|shipping|returns)|stocks? last|shop now|your (?:order|points)|gift card|2 for 1|3 for 2)\b/i;
 const ENDS =
-  /\b(?:ends?|expires?|until|till?|through|valid(?! on\b)|extended to)\b(?!.*\d\s?[ap]m\b)[^.!?\n]{0,20}$/i;
-const IS_HELD = /\b(?:camp|class|club|course|exhibition|fair|nursery|school|term)\b[^.!?\n]*$/i;
+  /\b(?:ends?|expires?|until|till?|through(?=(?: \w+day,)? $)|valid(?! on\b)|extended to)\b(?!.*\d\s?[ap]m\b)[^.!?\n]{0,20}$/i;
+const IS_HELD =
+  /(?:^|[.!?\n])(?![^.!?\n]*\b(?:off|offers?|prices|sale)\b)[^.!?\n]*\b(?:camp|class|club|course|exhibition|fair|lessons?|MOT|nursery|registration|school|season|term)\b[^.!?\n]*$/i;
 const PERIOD =
   /\b(?:renews?(?: automatically)? on|takes? effect on|valid(?: until| to| from)?(?: at least)?) $|(?:^|\n|\b(?:bill|billing|statement|(?:bill|statement) for the) )period(?: is)?(?:\W*\d+\/\d+\/\d+)?\W*$/i;
 
@@ -178,7 +182,7 @@ const RECALLED = anyOf(
   '\\bthank(?:s| you)(?: \\w+){0,2} for $',
   '\\b(?:congratulations on (?:finish|complet|pass|winn|rais)ing\\b.*|since (?:the|our|last)(?: \\w+){1,2}) on $',
   '^\\W*(?:what an?(?: \\w+)? (?:day|night|game|match|show)(?! (?:we|it)\\b)|good game|an?(?: \\w+){0,2} (?:win|victory|defeat|loss))\\b.* on $',
-  "\\bwhen (?:(?!ha[sv]|is |are |get)[\\w’']+ ){1,6}(?!need)[a-z]{2,}ed\\b.* on $",
+  "\\bwhen (?:(?!ha[sv]|is |are |get)[\\w’']+ ){1,6}(?!need)[a-z]{3,}ed\\b.* on $",
 );
 /** But on Tuesday `we see a play called The Owl`, `we feed the ducks`. */
 const OF_ANOTHER =
@@ -271,7 +275,7 @@ export const OFF: readonly Reason[] = [
     name: 'what there is to eat',
     example: 'Lunch menu\n[Monday 11 January]: pasta',
     holds: ({ lead, tail }, { isMenu }) =>
-      isMenu && !/\b(?:by|for|on) (?:\w+ )?$/i.test(lead) && !SAYS_HOUR.test(tail),
+      isMenu && !/\b(?:by|for|is|on|starts) (?:\w+ )?$/i.test(lead) && !SAYS_HOUR.test(tail),
   },
   {
     name: 'the heading of a week',
@@ -284,6 +288,11 @@ export const OFF: readonly Reason[] = [
       );
       return WEEK_HEADING.test(lead) ? length > 0 : line === 0 && length > 1 && WEEK_OF.test(lead);
     },
+  },
+  {
+    name: 'when a shop or a practice is open',
+    example: 'Easter hours:\n[Friday 26 March] 9-12\nSaturday 27 March closed\nMonday 29 March closed',
+    holds: (mention, { opening }) => opening.has(mention),
   },
   {
     name: 'over, though it names no year',

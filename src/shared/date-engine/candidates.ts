@@ -245,7 +245,7 @@ const forms: readonly [pattern: RegExp, read: Read][] = [
     ({ input, index, 1: weekday }, { day }) =>
       (NO_WEEKDAY.test(input.slice(index, index + 20)) && !/\bon\s$/i.test(before(input, index, 4))) ||
       (/^[sw]..$/.test(weekday!) &&
-        /\b(?:be|been|had|is|are|was|were|we|they|some)\s$/i.test(before(input, index, 6)))
+        /\b(?:be|been|had|was|were|we|they|some)\s$/i.test(before(input, index, 6)))
         ? null
         : on(nextWeekday(weekday!, day), WEEKDAY_ONLY),
   ],

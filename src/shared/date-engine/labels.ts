@@ -62,7 +62,8 @@ export function withoutAbbreviations(text: string, asPhones = false): string {
         .replace(HALF_HOUR, (words, half: string | undefined, side: string | undefined, said: string) => {
           const hour = Number(said) || NUMBERS.indexOf(said.toLowerCase()) + 1;
           const clock = half ? `${hour}:30` : side === 'past' ? `${hour}:15` : `${hour - 1 || 12}:45`;
-          return clock.padEnd(words.length);
+          // `The meeting is at half 7` may be in either half of the day.
+          return clock.startsWith('7') ? words : clock.padEnd(words.length);
         })
         .replace(IN_THE, (words, half: string) => (half === 'morning' ? ' am' : ' pm').padEnd(words.length));
   const hours = days.replace(HOUR_IN_WORDS, (word) =>

@@ -212,9 +212,11 @@ const forms: readonly { pattern: RegExp; bare: boolean; plain?: boolean; read: R
  * are read only where the `days` of the text are given.
  */
 export function findTimes({ text, segments, segmentAt }: Layout, days?: readonly Span[]): TimeToken[] {
-  const isEvening = remember((segment: number) => {
+  /** Before which hour a sentence means the evening: dancing at 9.30 is in the morning, a quiz night isn't. */
+  const eveningTo = remember((segment: number) => {
     const { start, end } = segments[segment] ?? { start: 0, end: 0 };
-    return EVENING_RE.test(text.slice(start, end));
+    const words = text.slice(start, end);
+    return EVENING_RE.test(words) ? (/\b(?:night|tonight|drinks)\b/i.test(words) ? 10 : 9) : 0;
   });
   // 1 where a day is written, 2 where a time is.
   const taken = new Uint8Array(text.length);
@@ -230,7 +232,7 @@ export function findTimes({ text, segments, segmentAt }: Layout, days?: readonly
       const own = segmentAt(match.index);
       // `Are you at practice tonight? It ends 7:15.` But a party from 10 to 12 is in the morning.
       const evening = (hour: number) =>
-        days ? hour < 9 && (isEvening(own) || isEvening(own - 1)) : isEvening(own);
+        days ? hour < eveningTo(own) || (hour < 8 && eveningTo(own - 1) > 0) : eveningTo(own) > 0;
       const found = read(match, evening, behindDays.has(match.index));
       // `Rehearsals have moved from 2pm to 3pm`
       const isMoved = found?.timeEnd && MOVED.test(before(text, match.index + match[0].search(/\d/), 60));
@@ -395,7 +397,7 @@ function shareTimes(text: string, ascending: readonly DateCandidate[]): void {
 }
 
 const IS_END =
-  /^\W*(?:(?:please|parents)\s+)?(?:pick(?:ed)?[-\s]?up|collect|ends?\b|finish|(?:we(?:['’]re|\sare)\s)?open\s(?:\d|\w+day\b))|\beach (?:morning|evening)\b|^\D*\b(?<!\bat\s)(?:home|back|return\w*)(?:\s+to\s+school)?\s+(?:by|at|on)\b(?! popular)/i;
+  /^\W*(?:(?:please|parents)\s+)?(?:pick(?:ed)?[-\s]?up|collect|ends?\b|finish|(?:we(?:['’]re|\sare)\s)?open\s(?:\d|\w+day\b))|\b(?:each (?:morning|evening)|weeknights?)\b|^\D*\b(?<!\bat\s)(?:home|back|return\w*)(?:\s+to\s+school)?\s+(?:by|at|on)\b(?! popular)/i;
 
 /** `Pick up Sunday at 10am` says nothing of when a sleepover begins, nor does `We're open 8 till 5.30`. */
 function isOfAnother(words: string, day: DayText): boolean {

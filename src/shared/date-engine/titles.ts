@@ -304,7 +304,7 @@ const VERB = /\s(?:is|are|was|were|will|ha(?:s|ve))\s/i;
 const LONG = /(?:\S+\s){5}\S/;
 /** `Your appointment`, `Newsletter of 8 May`: a subject that doesn't say what takes place. */
 const NO_EVENT = new RegExp(
-  `\\b(?:news|today|tonight|tomorrow)|(?:${MONTH}|${WEEKDAY})\\s\\d|\\d(?:st|nd|rd|th)?\\s${MONTH}|^(?:\\W*\\b(?:your(?:\\strip)?|weekend|appointment|booking|changed?|code|confirm\\w*|date|itinerary|new|order|receipt|ref(?:erence)?|registration|reminder|upcoming|(?<!\\S)(?=\\S*\\d\\S{3})\\S+(?!\\S)|${WEEKDAY})(?!\\w))+\\W*$`,
+  `\\b(?:news|today|tonight|tomorrow)|(?:${MONTH}|${WEEKDAY})\\s\\d|\\d(?:st|nd|rd|th)?\\s${MONTH}|^(?:\\W*\\b(?:your(?:\\strip)?|weekend|appointment|booking|changed?|code|confirm\\w*|date|favou?r|from|important|info(?:rmation)?|itinerary|letter|message|new|plans|question|quick|school|order|receipt|ref(?:erence)?|registration|reminder|upcoming|(?<!\\S)(?=\\S*\\d\\S{3})\\S+(?!\\S)|${WEEKDAY})(?!\\w))+\\W*$`,
   'i',
 );
 
@@ -318,9 +318,9 @@ const OFFER = new RegExp(
   'i',
 );
 const PREAMBLE =
-  /^(?:\d\)|(?:updated\s+)?invitation:|and|(?:please\s+)?don['’]t\s+forget(?:\s+(?:that\s+)?it['’]s)?|(?:.{0,60}\b)?(?:come|join\s+(?:us|me)|invited?(?:\s+you)?|see\s+you)\s+(?:to|for|at)(?:\s+the)?|is|are|our(?=(?:\s\S+){1,7}$)|that\s+(?:it\s+)?(?:is|are)(?:\s+(?:an?|the))?)\s+/i;
+  /^(?:\d\)|(?:updated\s+)?invitation:|and|(?:please\s+)?don['’]t\s+forget(?:\s+(?:that\s+)?it['’]s)?|(?:.{0,60}\b)?(?:come|join\s+(?:us|me)|invited?(?:\s+you)?|see(?:ing)?\s+you)\s+(?:to|for|at)(?:\s+the)?|is|are|of(?:\s+your)?|our(?=(?:\s\S+){1,7}$)|that\s+(?:it\s+)?(?:is|are)(?:\s+(?:an?|the))?)\s+/i;
 const NO_TITLE =
-  /^(?:(?:after\sschool(?!\sclub)|also|not|on|straight|please\ssave|(?:the\s)?(?:\w+\s)?one|(?:the\s)?(?:next|new|following|right|correct)\s(?:date|meeting|time))\b|\(|[$£€]\d\S*(?:$|\s(?:per|a|each)\b)|(?:court|field|gym|pitch|rink|room)\s\w{1,2}$|(?:it\s+(?:is|was|should|must)|ha(?:s|ve)\s+been|will\s+be)\b|(?:will|about|around|that|they|you|yes|still|through|both|all|now(?:\s+it['’]s)?)$|(?:the\s+)?first\s+(?:lesson|class|session)$|(?:call|performance|kick[-\s]?off)(?:\s+time)?$|show\s+time$|(?:yes,?\s)?(?:works|suits|fine|perfect|great|good|best)(?:\s+(?:for\s+)?(?:us|me|you))?!?$|(?:is|are|on|and)\s*,|(?:at|till?|until|from|to|by|in|of|with)[\s,]|(?:please\s+)?(?:join\s+(?:us|me)|come(?:\s+(?:along|over|round|around))*)$)/i;
+  /^(?:(?:after\sschool(?=$|[,.]|\s(?:at|in|on|until)\b)|also|not|on|straight|please\ssave|(?:the\s)?(?:(?!year)\w+\s)?one|(?:the\s)?(?:next|new|following|right|correct)\s(?:date|meeting|time))\b|\(|[$£€]\d\S*(?:$|\s(?:per|a|each)\b)|(?:court|field|gym|pitch|rink|room)\s\w{1,2}$|(?:it\s+(?:is|was|should|must)|ha(?:s|ve)\s+been|will\s+be)\b|(?:will|about|around|that|they|we(?:['’]re)?|you|yes|still|through|both|all|now(?:\s+it['’]s)?)$|(?:the\s+)?first\s+(?:lesson|class|session)$|(?:call|performance|kick[-\s]?off)(?:\s+time)?$|show\s+time$|(?:yes,?\s)?(?:works|suits|fine|perfect|great|good|best)(?:\s+(?:for\s+)?(?:us|me|you))?!?$|(?:is|are|on|and)\s*,|(?:at|till?|until|from|to|by|in|of|with)[\s,]|(?:please\s+)?(?:join\s+(?:us|me)|come(?:\s+(?:along|over|round|around))*)$)/i;
 
 /** `, 1-2.30`, and what a date leaves between two commas. */
 const BARE_HOURS =

@@ -102,7 +102,7 @@ export function inTheirWeeks(
 
 const ON_THE = /\bon\sthe\s$/i;
 export const HOME =
-  /(?:\b(?:pick(?:ed)?[-\s]?up|collect|return|(?:be|are|get|go|come|bring|drive|fly)\s(?:\w+\s)?(?:home|back)(?!\sto\syou))|(?<=[.!?\n]\s?)back)(?:\s+[\w:]+){0,5}\s*$/i;
+  /(?:\b(?:pick(?:ed)?[-\s]?up|collect|return(?=\s(?:$|home|on|to\b))|(?:be|are|get|go|come|bring|drive|fly)\s(?:\w+\s)?(?:home|back)(?!\sto\syou))|(?<=[.!?\n]\s?)back)(?:\s+[\w:]+){0,5}\s*$/i;
 const HOUR = /\d(?::\d\d|\s?[ap]m)\b/i;
 
 /**
@@ -175,6 +175,18 @@ export function weeklyDays({ text, segments }: Layout, mentions: readonly Mentio
     return !isNext && second.day !== first.day && first.line === second.line;
   };
   return new Set(rowsOf(text, alone).filter(isWeekly).flat());
+}
+
+/** The days below `Christmas hours`, each with nothing but its own, or `closed`. */
+export function openingDays({ text }: Layout, mentions: readonly Mention[]): Set<Mention> {
+  const isOpening = ([first, , third, ...more]: Mention[]): boolean => {
+    if (!first || !third) return false;
+    const words = text.slice(first.date.end, (more.at(-1) ?? third).date.end + 10);
+    return (
+      /\bclosed\b/i.test(words) || /\b(?:opening times|hours)\b/i.test(before(text, first.date.index, 40))
+    );
+  };
+  return new Set(rowsOf(text, mentions).filter(isOpening).flat());
 }
 
 /** Days that follow each other with nothing but hours between them. */

@@ -182,7 +182,7 @@ const EVENTS = [
   'dinner', 'disco', 'easter', 'evening', 'exam', 'excursion', 'exhibition', 'fair', 'fayre', 'festival', 'fete', 'final',
   'fireworks', 'flight', 'form', 'funeral', 'game', 'graduation', 'halloween', 'holiday', 'hunt', 'interview', 'lesson', 'lunch',
   'market', 'mass', 'match', 'meet', 'meeting', 'night', 'open(?:ing)?', 'order', 'orientation', 'outing', 'parade', 'party',
-  'parties', 'payment', 'performance', 'photo', 'picnic', 'play', 'playdate', 'practice', 'presentation', 'prize-?giving', 'race',
+  'parties', 'payment', 'performance', 'photo', 'picnic', 'play', 'playdate', 'practice', 'presentation', 'prize-?giving', 'quiz', 'race',
   'recital', 'registration', 'rehearsal', 'run', 'sale', 're-?open', 'season', 'service', 'session', 'show', 'sleepover', 'social',
   'sport', 'stall', 'start', 'swim(?:ming)?', 'tea', 'term', 'test', 'tour', 'tournament', 'training', 'trial', 'trip', 'vaccination', 'visit', 'vs?',
   'walk', 'wedding', 'week', 'weekend', 'workshop',

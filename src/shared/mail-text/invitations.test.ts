@@ -667,6 +667,68 @@ const invitations: [subject: string, text: string, dates: string[]][] = [
     'PTA meeting: Wednesday 13 January, 7.30 at the Red Lion / Investiture: Friday 15 January, 7 to 8.30 / School play: Thursday 14 January, adults 4.50, children 2.50 / Massage: Friday 8 January, 9-12 months',
     ['13 PTA meeting', '15 Investiture', '14 School play', '08 Massage'],
   ],
+  [
+    'Museum trip',
+    'The trip is on Thursday 28 January. / Please return the slip by Monday. / Parents’ evening is on Tuesday 9 February so football club will not run.',
+    ['28 The trip', '04 Please return the slip', '02-09 Parents’ evening'],
+  ],
+  [
+    'Evenings',
+    'Quiz night is on Friday 8 January at 9.30. / Dance class is on Sunday 10 January at 9.30. / The coach leaves at 8.45 on Tuesday 12 January. / Training is sat 10am. / The AGM is on Thursday 14 January at half 7.',
+    [
+      '08 21:30 Quiz night',
+      '10 09:30 Dance class',
+      '12 08:45 The coach leaves',
+      '02 10:00 Training',
+      '14 The AGM',
+    ],
+  ],
+  [
+    'Spring soccer',
+    'Registration ends Sunday 31 January. Siblings get 10% off. / Book through the app by Friday 22 January. / Our Back to School sale ends Sunday 24 January.',
+    ['31 Registration', '22 Book through the app'],
+  ],
+  [
+    'New lunch menu',
+    'The new lunch menu starts Monday 11 January. / Tuesday 12 January: pasta',
+    ['11 The new lunch menu'],
+  ],
+  [
+    'Quick question',
+    'We are going to the panto on Saturday 16 January at 2pm.',
+    ['16 14:00 We are going to the panto'],
+  ],
+  ['Tent', 'Could you bring it when you pick up Fred on Sunday?', ['03 Tent']],
+  [
+    'School news',
+    'Year One workshop is on Thursday 21 January at 9am. / After school football starts on Tuesday 19 January. / Training is Monday as usual and now also at the astro on Wednesday.',
+    [
+      '21 09:00 Year One workshop',
+      '19 After school football',
+      '04 Training',
+      '06 as usual and now also at the astro',
+    ],
+  ],
+  [
+    'See you soon',
+    'Just a reminder of your appointments with Gemma on Thursday 28 January at 4pm.',
+    ['28 16:00 appointments with Gemma'],
+  ],
+  [
+    'Your visit',
+    'We look forward to seeing you for your eye test on Tuesday 19 January at 4pm.',
+    ['19 16:00 your eye test'],
+  ],
+  [
+    'This week’s game',
+    'We’re at Henley Oval this Sat, 7.45 for an 8.30 start.',
+    ['02 08:30 This week’s game'],
+  ],
+  [
+    'PTA',
+    'We are having a quiz on Friday 5 February at 7.30pm. / The season starts Saturday 6 March. Practices are one weeknight, 5:30-6:30.',
+    ['02-05 19:30 quiz', '03-06 The season'],
+  ],
 ];
 
 /** As mail programs lay them out: each label and what it says on lines of their own, or all as an office letter. */
