@@ -39,6 +39,12 @@ const HALF_HOUR = new RegExp(
   'gi',
 );
 
+/** What takes place late in the day. */
+export const EVENING =
+  /\b(?:(?<!\bgood )evening(?! all| every| folks| both)|tonight|night|dinner|drinks|party|bbq|barbecue|concert|disco|dance|sunset|supper)\b/i;
+/** In characters: how far from `half 7` its line may tell of which half of the day that is. */
+const NEAR = 60;
+
 /** `March 20-24`, as `20-24 March`. But `29 Jan 2-4` is an afternoon, and so is `Jan 29, 2-4pm`. */
 const MONTH_FIRST_RANGE = new RegExp(
   `(?<!\\d(?:st|nd|rd|th)?\\s+(?:of\\s+)?)(${MONTH})(\\.?\\s)(\\d{1,2}(?:st|nd|rd|th)?(?:[-–]|\\s[-–]\\s(?=\\d+\\W*(?:\\n|$))|\\s(?:to|through)\\s)\\d{1,2}(?:st|nd|rd|th)?\\b)(?![:./]\\d|\\s?(?:[ap]m|noon|[-–])|\\s(?:grade|class|year)\\b)`,
@@ -59,11 +65,14 @@ export function withoutAbbreviations(text: string, asPhones = false): string {
         .replace(/\b(?:Tues|Weds|Thurs?)\b\.?/gi, (word) => word.slice(0, 3).padEnd(word.length))
         .replace(/ish\b(?<=(?:\d|\b(?:half|past|to) \w+)ish)/gi, blank)
         .replace(HOUR_H, (words, hour: string, minute: string) => `${hour}:${minute}`.padEnd(words.length))
-        .replace(HALF_HOUR, (words, half: string | undefined, side: string | undefined, said: string) => {
+        .replace(HALF_HOUR, (words, half?: string, side?: string, said = '', at = 0, all = '') => {
           const hour = Number(said) || NUMBERS.indexOf(said.toLowerCase()) + 1;
           const clock = half ? `${hour}:30` : side === 'past' ? `${hour}:15` : `${hour - 1 || 12}:45`;
+          const [lead] = /.*$/.exec(all.slice(Math.max(0, at - NEAR), at))!;
+          const [rest] = /.*/.exec(all.slice(at, at + NEAR))!;
+          const tellsHalf = EVENING.test(lead + rest) || /\bmorning\b/i.test(lead + rest);
           // `The meeting is at half 7` may be in either half of the day.
-          return clock.startsWith('7') ? words : clock.padEnd(words.length);
+          return clock.startsWith('7') && !tellsHalf ? words : clock.padEnd(words.length);
         })
         .replace(IN_THE, (words, half: string) => (half === 'morning' ? ' am' : ' pm').padEnd(words.length));
   const hours = days.replace(HOUR_IN_WORDS, (word) =>

@@ -2,7 +2,7 @@
 // only the nearest date of its own sentence or line, the date just above it, or that of the subject.
 import { weekdayOf } from '../days';
 import { bySpecificity, before, MOVED, referenceOf, type DateCandidate } from './candidates';
-import { AT_HOUR } from './labels';
+import { AT_HOUR, EVENING } from './labels';
 import { placeOf, remember, type Layout, type Span } from './layout';
 import { CLOSED, hasWords } from './wording';
 import { getWeekdayIndex, WEEKDAY } from './words';
@@ -41,8 +41,6 @@ const NO_END = `(?<!\\d[:.]\\d\\d${TO}|[$£€]\\s?)`;
 const CUED_CLOCK = `(\\d{1,2})[:.]${FULL_MINUTES}(?![./]\\d)`;
 const TIME_CUE =
   '(?:time\\s*:|@|k\\.?o|kick[-\\s]?off|at|from|between|until|till|by|(?:starts?|begins?|commences|commencing|opens?|opening)(?:\\s+at)?|doors?(?:\\s+open)?(?:\\s+at)?)';
-const EVENING_RE =
-  /\b(?:(?<!\bgood )evening(?! all| every| folks| both)|tonight|night|dinner|drinks|party|bbq|barbecue|concert|disco|dance|sunset|supper)\b/i;
 const EVENT =
   '(?:party|dinner|lunch|breakfast|meeting|event|drinks|bbq|barbecue|catch[-\\s]?up|drop[-\\s]?off|pick[-\\s]?up|starts?|begins?)';
 
@@ -216,7 +214,7 @@ export function findTimes({ text, segments, segmentAt }: Layout, days?: readonly
   const eveningTo = remember((segment: number) => {
     const { start, end } = segments[segment] ?? { start: 0, end: 0 };
     const words = text.slice(start, end);
-    return EVENING_RE.test(words) ? (/\b(?:night|tonight|drinks)\b/i.test(words) ? 10 : 9) : 0;
+    return EVENING.test(words) ? (/\b(?:night|tonight|drinks)\b/i.test(words) ? 10 : 9) : 0;
   });
   // 1 where a day is written, 2 where a time is.
   const taken = new Uint8Array(text.length);

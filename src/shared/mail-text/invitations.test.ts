@@ -674,13 +674,14 @@ const invitations: [subject: string, text: string, dates: string[]][] = [
   ],
   [
     'Evenings',
-    'Quiz night is on Friday 8 January at 9.30. / Dance class is on Sunday 10 January at 9.30. / The coach leaves at 8.45 on Tuesday 12 January. / Training is sat 10am. / The AGM is on Thursday 14 January at half 7.',
+    'Quiz night is on Friday 8 January at 9.30. / Dance class is on Sunday 10 January at 9.30. / The coach leaves at 8.45 on Tuesday 12 January. / Training is sat 10am. / The AGM is on Thursday 14 January at half 7. / The disco is on Friday 15 January at half 7.',
     [
       '08 21:30 Quiz night',
       '10 09:30 Dance class',
       '12 08:45 The coach leaves',
       '02 10:00 Training',
       '14 The AGM',
+      '15 19:30 The disco',
     ],
   ],
   [
