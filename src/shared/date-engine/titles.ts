@@ -91,8 +91,11 @@ export function titleReader(
   /** The first that names something: the words of its sentence, the lines around it, the subject. */
   function nameOf(date: DateCandidate): string {
     const { start, end } = lineOf(date);
-    const sentence = segments[segmentAt(date.index)];
-    if (crowded.has(start) || !sentence) return titleOf(date);
+    const whole = segments[segmentAt(date.index)];
+    if (crowded.has(start) || !whole) return titleOf(date);
+    // `It costs $12; please return the slip by` Friday.
+    const clause = text.slice(whole.start, date.index).lastIndexOf('; ') + 1;
+    const sentence = { start: whole.start + clause, end: whole.end };
     const spans = date.cutSpans ?? [];
     const before = withoutSpans(text, { start: sentence.start, end: date.index }, spans);
     if (asksForReply(/^by\b/i.test(date.raw) ? `${before} by` : before)) return replyTitle(fallback);

@@ -669,8 +669,8 @@ const invitations: [subject: string, text: string, dates: string[]][] = [
   ],
   [
     'Museum trip',
-    'The trip is on Thursday 28 January. / Please return the slip by Monday. / Parents’ evening is on Tuesday 9 February so football club will not run.',
-    ['28 The trip', '04 Please return the slip', '02-09 Parents’ evening'],
+    'The trip is on Thursday 28 January. / It costs $12; please return the slip by Monday. / Parents’ evening is on Tuesday 9 February so football club will not run.',
+    ['28 The trip', '04 please return the slip', '02-09 Parents’ evening'],
   ],
   [
     'Evenings',
