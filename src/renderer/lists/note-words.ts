@@ -120,7 +120,7 @@ export function withOwnLines(op: Fields): Fields {
     toldAt > asTime(lines[SINCE]) && !here.has(line) && (!Object.hasOwn(lines, line) || isAnew(line));
   const isOwn = (line: string) => {
     const leftAt = asTime(own(lines, line));
-    const isCrossing = toldAt < leftAt || Math.abs(Date.now() - leftAt) < CROSSING_MS;
+    const isCrossing = toldAt < leftAt + CROSSING_MS || Math.abs(Date.now() - leftAt) < CROSSING_MS;
     return there.has(line) !== here.has(line) && isCrossing;
   };
   const apart = new Set(isLater ? [...there, ...here].filter(isOwn) : [...there].filter(isNew));

@@ -121,8 +121,9 @@ test('a note that all write into at once comes to rest with one text and all lin
         if (upTo(24)) continue;
         await write(device, (text) => {
           if (upTo(3)) {
-            written.add(`line ${i}`);
-            return `${text}\nline ${i}`;
+            // None begins like another, as one does in which its writer has paused.
+            written.add(`${i} more`);
+            return `${text}\n${i} more`;
           }
           // What is the newest is what most are about.
           const [newest = ''] = /\n.*$/.exec(text) ?? [];
