@@ -120,6 +120,8 @@ test('a child’s newsletter is called off since a phone deletes one of its phot
   await app.page.getByLabel('Send at').fill(`${daysAhead(1)}T09:00`);
   await button('⏳ Schedule').click();
   await hint('SCHEDULED');
+  // Until then the sheet would ask whether to close without saving.
+  await said(app.page, '✓ Scheduled for');
 
   await app.page.keyboard.press('Escape');
   const phone = await phoneOf(app, relay);
