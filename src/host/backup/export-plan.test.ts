@@ -89,8 +89,9 @@ test('every record tells what it knows of a file, and what nobody knows comes fr
       'v.poster.jpg',
       '._a.jpg',
       'note.pdf',
-      // Soups and faces are no photos of the timeline.
+      // Soups, faces and what lay over a photo are no photos of the timeline.
       'carried/soup.jpg',
+      'imports/Snapchat_History/2024/2024-07-07_6dec-main-overlay.png',
     ]
       .map((name) => file(`archive/${name}`))
       .concat(file('archive/never.jpg', 0), file('shares/happy-birthday-nana-1.png')),

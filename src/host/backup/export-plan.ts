@@ -73,9 +73,9 @@ interface Candidate {
 const HUMAN_TREE_SKIP =
   /^shares\/|(?:^|\/)(?:(?:\.pending|logs)\/|\._|(?:_secrets\.enc|_machine\.key)$)|[._]poster\.jpg$/i;
 
-/** Soups and faces are no photos of the timeline. */
+/** Soups and faces are no photos of the timeline, nor are the transparent pictures that lay over imported ones. */
 function isOfRecord(rel: string): boolean {
-  return rel.startsWith(`${CARRIED}/`);
+  return rel.startsWith(`${CARRIED}/`) || /^archive\/imports\/.+-overlay\.\w+$/.test(rel);
 }
 
 export async function buildPlan(input: PlanInput): Promise<Plan> {
