@@ -4,7 +4,7 @@
 import { randomUUID } from 'node:crypto';
 import { lstatSync, mkdirSync, renameSync, rmSync } from 'node:fs';
 import { open } from 'node:fs/promises';
-import { basename, dirname, join, relative, resolve, sep } from 'node:path';
+import { basename, dirname, join, parse, relative, resolve, sep } from 'node:path';
 import type { Host } from '../core/host';
 import { ignoreUnable } from '../core/copying';
 import { removeStaleTwins } from '../core/store';
@@ -121,6 +121,11 @@ export async function writePieces(
     await file.close();
   }
   return size;
+}
+
+/** What the transparent picture is called that lay over an imported photo and stands beside it, but for its extension. */
+export function overlayStem(photo: string): string {
+  return `${parse(photo).name}-overlay`;
 }
 
 /** A category as folders within folders: "documents/misc". Empty when nothing of it can name a folder. */

@@ -118,6 +118,15 @@ test('earlier edits go with their moment, unless another’s are called like the
   expect([...earlier, ...kept].filter(existsSync)).toEqual(kept);
 });
 
+test('with an imported photo goes what lay over it', async () => {
+  const [photo, overlay, others] = ['a.jpg', 'a-overlay.png', 'b-overlay.png'].map((name) =>
+    put(`../imports/Snapchat_History/2024/${name}`),
+  ) as [string, string, string];
+  save('events.json', [{ id: 'gone', photo }]);
+  expect((await purge(photo)).removed).toEqual([photo, overlay]);
+  expect([overlay, others].map(existsSync)).toEqual([false, true]);
+});
+
 test('what a form had taken in goes unless a draft shows it, and of a deleted record its document too', async () => {
   const [photo, report, note] = [put('hand.jpg'), at('../health/ava/report.pdf'), at('../pending.json')];
   mkdirSync(dirname(report), { recursive: true });

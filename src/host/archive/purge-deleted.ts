@@ -1,5 +1,6 @@
 // Files that nothing names any more leave the archive, or the next backup would carry them on; with a deleted moment its earlier
-// edits, too. Every doubt keeps a file: a record that can't be read, a path outside the data folder, a record that names it.
+// edits and the words that lay over its photo, too. Every doubt keeps a file: a record that can't be read, a path outside the data
+// folder, a record that names it.
 
 import { lstatSync, readdirSync, realpathSync, unlinkSync } from 'node:fs';
 import { basename, dirname, join, relative, resolve } from 'node:path';
@@ -16,7 +17,7 @@ import { findEarlierEdits } from './earlier-edits';
 import { noteKeptForIssues } from './kept-for-issues';
 import { stampOf } from './library-index';
 import { _MIME, extensionOf } from './media-types';
-import { isFamilysFile, isInside, type Places as ArchivePlaces } from './places';
+import { isFamilysFile, isInside, overlayStem, type Places as ArchivePlaces } from './places';
 
 /** By a file's key, the moment that names it; null when more than one record does, or one that is no moment. */
 type Claims = ReadonlyMap<string, string | null>;
@@ -102,7 +103,15 @@ function purgeDeletedMedia(
       verdict.forIssues.push(path);
     } else verdict.kept.push({ path, why });
   }
+  for (const path of verdict.removed.flatMap((photo) => overlaysOf(photo, dataDir)))
+    if (!remove(path, dataDir, claims, eventId)) verdict.removed.push(path);
   return verdict;
+}
+
+/** The words that lay over an imported photo are a picture of their own, and no record names it. */
+function overlaysOf(photo: string, dataDir: string): string[] {
+  const isImported = isInside(join(dataDir, 'archive', 'imports'), photo);
+  return isImported ? ['.png', '.webp'].map((ext) => join(dirname(photo), overlayStem(photo) + ext)) : [];
 }
 
 /** Answers why the file stays; null when it is gone now. */

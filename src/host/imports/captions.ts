@@ -6,6 +6,7 @@ import { readFile } from 'node:fs/promises';
 import { basename, dirname, join, parse } from 'node:path';
 import type { FilledCaption, importData } from '../../shared/bridge/import-data';
 import type { Handlers } from '../../shared/bridge/table';
+import { overlayStem } from '../archive/places';
 import { attempt } from '../core/failures';
 import type { Ocr } from '../documents/ocr';
 import type { ImportEntry, ImportIndexFile } from './import-index';
@@ -43,11 +44,6 @@ export function _tidyOverlayCaption(text: string): string {
   const hasWords = line.length >= 2 && /[A-Za-z0-9\u00c0-\u024f\u0400-\u04ff\u4e00-\u9fff]/.test(line);
   // The cut may fall into the middle of an emoji.
   return hasWords ? line.slice(0, CAPTION_LENGTH).replace(/[\ud800-\udbff]$/, '') : '';
-}
-
-/** What the overlay of a stored photo is called, but for its extension. */
-export function overlayStem(photo: string): string {
-  return `${parse(photo).name}-overlay`;
 }
 
 export function rereadChannel(
