@@ -25,7 +25,7 @@ import { runBundle, type BundleOptions } from './export-bundle';
 import { checkRoom, existingBackups, explainFailure, walkDir, type UnreadableRow } from './preflight';
 
 const MARKER = '⚠️ INCOMPLETE — read me first.txt';
-const START = Date.UTC(2026, 7, 15, 9, 12, 33);
+const START = +new Date(2026, 7, 15, 9, 12, 33);
 const taken = new Date(1965, 5, 14, 8, 55);
 
 let here: TestArchive;
@@ -54,7 +54,10 @@ beforeEach(() => {
   put('archive/copy.jpg', 'a photo');
   put('archive/b.mp4', 'a video');
 });
-afterEach(() => here.remove());
+afterEach(() => {
+  vi.unstubAllEnvs();
+  here.remove();
+});
 
 function put(name: string, text: string, dir = here.host.dataDir): string {
   const path = join(dir, name);
@@ -122,9 +125,12 @@ test('a backup holds all but the keys, the photos by date as the same files, and
     ok: false,
     error: expect.stringContaining('this exact second') as string,
   });
-  clock += 1000;
+  // In the morning it is still yesterday in Greenwich.
+  vi.stubEnv('TZ', 'Australia/Brisbane');
+  clock = Date.UTC(2026, 7, 15, 22);
   const next = await made({ isExternal: () => true });
   expect(next).toMatchObject({ verified: true, files: 5, priorBackups: 1 });
+  expect(basename(next.dest)).toBe('Kinhaven Backup 2026-08-16 08.00.00');
   // On a drive the next computer has to read it; here other people have accounts too.
   const mode = ({ dest }: FinishedBackup) => statSync(dest).mode & 0o077;
   expect([mode(end), mode(next) > 0]).toEqual([0, true]);

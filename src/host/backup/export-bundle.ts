@@ -46,6 +46,7 @@ import {
   type UnreadableRow,
 } from './preflight';
 import { failureText, haltText, readMeText, startText } from './read-me';
+import { stampParts } from './readable-names';
 import { layOut, type Tree } from './readable-tree';
 import { removeSidecar, sweepAppleDouble } from './sidecars';
 import { isRecordFile } from './unfinished';
@@ -78,7 +79,8 @@ const LISTED = 200;
 export async function runBundle(options: BundleOptions): Promise<BackupResult> {
   const { webSite = '', now = Date.now } = options;
   const destRoot = besideBackups(options.destRoot);
-  const stamp = new Date(now()).toISOString().slice(0, 19).replace('T', ' ').replaceAll(':', '.');
+  const { date, time, secs } = stampParts(now());
+  const stamp = `${date} ${time.slice(0, 2)}.${time.slice(2)}.${secs}`;
   const name = `${BUNDLE_PREFIX}${stamp}`;
   const bundle = join(destRoot, name);
   if (existsSync(bundle))
