@@ -323,6 +323,17 @@ test('whoever chooses an earlier backup for the next one gets it beside that one
   }
 });
 
+test('in a cloud’s folder a backup takes no more room than the archive', async () => {
+  const { 'backup:run': backUp } = backupChannels(
+    here.host,
+    createDestinations({ ...here.host, home: drive }),
+  );
+  const dest = join(drive, 'Dropbox', 'Family');
+  mkdirSync(dest, { recursive: true });
+  expect(await backUp({ dest })).toMatchObject({ verified: true, readable: 'off', media: 2 });
+  expect(await backUp({ dest: drive })).toMatchObject({ readable: 'link' });
+});
+
 test('a backup is refused before a byte is written', async () => {
   expect(await run({ destRoot: join(here.host.dataDir, 'archive') })).toMatchObject({
     ok: false,

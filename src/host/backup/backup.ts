@@ -21,7 +21,7 @@ const RESTART_MS = 900;
 
 export function backupChannels(
   host: Pick<Host, 'dataDir' | 'version' | 'settings' | 'shell' | 'emit' | 'now' | 'log'>,
-  places: Pick<Destinations, 'list' | 'isExternal'>,
+  places: Pick<Destinations, 'list' | 'isExternal' | 'isInCloud'>,
   exit: () => void = () => process.exit(0),
 ): Handlers<typeof backup> {
   const { dataDir, version, settings, shell, emit, now, log } = host;
@@ -96,7 +96,8 @@ export function backupChannels(
         const answer = await runBundle({
           dataDir,
           destRoot: resolve(dest),
-          readable: options?.readable,
+          // Clouds store a file with a second name twice, in room that the family pays for, and some don't take it at all.
+          readable: options?.readable ?? (places.isInCloud(dest) ? 'off' : undefined),
           appVersion: version,
           webSite: settings.webSite,
           isExternal: places.isExternal,

@@ -14,6 +14,8 @@ export interface Destinations {
   readonly list: () => Promise<BackupDestinations>;
   /** Whether a folder lies on a drive that can be put away. */
   readonly isExternal: (dir: string) => boolean;
+  /** Whether what lies there is uploaded to a service. */
+  readonly isInCloud: (dir: string) => boolean;
   /** Asks ahead for what Windows takes seconds to tell. */
   readonly prepare: () => Promise<void>;
 }
@@ -55,6 +57,12 @@ export function createDestinations(options: DestinationsOptions): Destinations {
     );
   }
 
+  const clouds = () => cloudFolders(isWindows, home, env).map((each) => cloud(...each));
+
+  function isIn(places: readonly Place[], wanted: Place['kind'], dir: string): boolean {
+    return places.some(({ kind, path }) => kind === wanted && path !== '' && isWithin(path, dir));
+  }
+
   return {
     async list() {
       if (!isWindows) await findDocuments().catch(() => undefined);
@@ -65,9 +73,8 @@ export function createDestinations(options: DestinationsOptions): Destinations {
         icon: '💻',
         why: 'Fine for a quick copy — but it dies with this computer.',
       };
-      const clouds = cloudFolders(isWindows, home, env).map((each) => cloud(...each));
       const destinations: BackupDestination[] = [];
-      for (const place of [...drives(), ...clouds, local]) {
+      for (const place of [...drives(), ...clouds(), local]) {
         const { kind, path } = place;
         if (!path || destinations.some((each) => each.path === path) || !existsSync(path)) continue;
         // This disk's room says nothing about the family's room with a cloud.
@@ -77,7 +84,8 @@ export function createDestinations(options: DestinationsOptions): Destinations {
       return { ok: true, destinations, archiveBytes: bytesOf(await walkDir(dataDir)) };
     },
 
-    isExternal: (dir) => drives().some(({ kind, path }) => kind === 'external' && isWithin(path, dir)),
+    isExternal: (dir) => isIn(drives(), 'external', dir),
+    isInCloud: (dir) => isIn([...drives(), ...clouds()], 'cloud', dir),
 
     async prepare() {
       if (isWindows) await Promise.all([_winDriveInfoRefresh(), findDocuments()]);
