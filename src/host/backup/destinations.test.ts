@@ -73,23 +73,33 @@ test('on Linux only what is plugged in is a drive, not the folder that a drive l
 });
 
 test('on Windows a cloud’s drive is no external one, and each folder is offered once', async () => {
-  make('E', 'G', 'OneDrive', 'Work');
+  make('D', 'E', 'G', 'OneDrive', 'Work');
   const row = (letter: string, label: string): WinDrive => {
     const googleDrive = label.includes('Google');
-    return { letter: `${letter}:`, root: join(home, letter), label, type: 2, googleDrive };
+    return {
+      letter: `${letter}:`,
+      root: join(home, letter),
+      label,
+      type: letter === 'D' ? 3 : 2,
+      googleDrive,
+    };
   };
   const drives = {
-    _winDrives: () => [row('E', 'Family'), row('G', 'Google Drive'), row('X', '')],
+    _winDrives: () => [row('D', 'Data'), row('E', 'Family'), row('G', 'Google Drive'), row('X', '')],
     _winDriveInfoRefresh: async () => null,
   };
   const env = { OneDrive: join(home, 'OneDrive'), OneDriveCommercial: join(home, 'Work') };
   expect(await offered({ platform: 'win32', drives, env })).toEqual([
+    ['external', 'Data (D:)', '~/D'],
     ['external', 'Family (E:)', '~/E'],
     ['cloud', 'Google Drive', '~/G'],
     ['cloud', 'OneDrive', '~/OneDrive'],
     ['cloud', 'OneDrive', '~/Work'],
     ['local', 'Documents on this PC', '~/Documents'],
   ]);
+  // A second disk inside the computer has a letter too.
+  const { destinations } = await places({ platform: 'win32', drives, env }).list();
+  expect(destinations.slice(0, 2).map(({ why }) => why.includes('inside this PC'))).toEqual([true, false]);
 });
 
 test('Windows’ drives are there at once, and have their names when the system has told them', async () => {

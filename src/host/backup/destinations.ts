@@ -8,7 +8,7 @@ import type { BackupDestination, BackupDestinations } from '../../shared/bridge/
 import { hostWord, type Host } from '../core/host';
 import { freeBytes } from '../core/room';
 import { bytesOf, isWithin, walkDir } from './preflight';
-import { createWinDrives, type WinDrives } from './windows-drives';
+import { createWinDrives, FIXED, type WinDrives } from './windows-drives';
 
 export interface Destinations {
   readonly list: () => Promise<BackupDestinations>;
@@ -50,10 +50,10 @@ export function createDestinations(options: DestinationsOptions): Destinations {
   function drives(): Place[] {
     if (!isWindows)
       return volumes.flatMap((dir) => drivesIn(dir, platform).map((name) => drive(join(dir, name), name)));
-    return _winDrives().map(({ letter, root, label, googleDrive }) =>
+    return _winDrives().map(({ letter, root, label, type, googleDrive }) =>
       googleDrive
         ? cloud(root, 'Google Drive', 'Google')
-        : drive(root, label ? `${label} (${letter})` : `Drive ${letter}`),
+        : drive(root, label ? `${label} (${letter})` : `Drive ${letter}`, type === FIXED),
     );
   }
 
@@ -93,8 +93,10 @@ export function createDestinations(options: DestinationsOptions): Destinations {
   };
 }
 
-function drive(path: string, name: string): Place {
-  const why = 'An external drive — the safest home for a backup.';
+function drive(path: string, name: string, mayBeInside = false): Place {
+  const why = mayBeInside
+    ? 'The safest home for a backup if you can unplug it — a disk inside this PC dies with it.'
+    : 'An external drive — the safest home for a backup.';
   return { kind: 'external', path, name, icon: '🔌', why };
 }
 

@@ -42,7 +42,8 @@ export interface WinDrivesOptions extends Pick<Host, 'now'> {
 
 const STALE_MS = 60_000;
 const PATIENCE_MS = 30_000;
-const FIXED = 3;
+/** A disk inside the computer, and most of those that are plugged in. */
+export const FIXED = 3;
 const NEVER_OFFERED = new Set([5, 6]);
 const LETTERS = Array.from('CDEFGHIJKLMNOPQRSTUVWXYZ', (letter) => `${letter}:`);
 const SCRIPT = `[Console]::OutputEncoding = [Text.Encoding]::UTF8

@@ -5,7 +5,7 @@ import { fmtBytes } from '../../shared/bytes';
 import type { BackupProgress, FailedBackup, FinishedBackup } from '../../shared/bridge/backup';
 import { grouped } from '../../shared/counts';
 import { html, type Html } from '../core/markup';
-import { HOST } from '../core/state';
+import { HOST, KH_WIN } from '../core/state';
 import { now, pluralOf, progressBar } from './words';
 
 export function progressLine({ phase, done, total, bytes, totalBytes }: BackupProgress): Html {
@@ -47,8 +47,10 @@ export function mismatchLine({ dest }: FinishedBackup): Html {
 
 export function finishedLines(answer: FinishedBackup): Html {
   const { dest, files, bytes, external, media, captions, readable, skipped, duplicates } = answer;
+  // Windows doesn't tell a drive that is plugged in from a disk inside the computer.
+  const where = external && !KH_WIN && ' to your external drive';
   return html`<p class="now" role="status">
-      ✅ Backed up — ${grouped(files)} files (${fmtBytes(bytes)})${external && ' to your external drive'}.
+      ✅ Backed up — ${grouped(files)} files (${fmtBytes(bytes)})${where}.
       ${reveal(dest, 'Show the folder')}${
         !external && html`<small class="faint"> · tip: copy it onto an external drive for real safety</small>`
       }
