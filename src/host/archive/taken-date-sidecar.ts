@@ -9,6 +9,8 @@ import { clamp, epochMs } from './taken-date-bounds';
 export interface Sidecar {
   takenMs: number | null;
   caption: string;
+  /** The service tells of just this photo when it was taken, and the family may have corrected that there. */
+  isCorrectable?: boolean;
 }
 
 export type SidecarRecord = Record<string, unknown>;
@@ -69,7 +71,8 @@ function recordsIn(folder: string): ReadonlyMap<string, string> {
 export function findSidecar(photo: string, read: ReadRecord, now: Clock = Date.now): Sidecar {
   for (const record of recordsOf(photo, read)) {
     const found = record && { takenMs: timeOf(record, now), caption: captionOf(record) };
-    if (found && (found.takenMs !== null || found.caption)) return found;
+    if (found && (found.takenMs !== null || found.caption))
+      return { ...found, isCorrectable: !!stampOf(record.photoTakenTime) && isOwn(record, photo) };
   }
   return { takenMs: null, caption: '' };
 }
@@ -159,6 +162,12 @@ function* renamedRecords(photo: string, read: ReadRecord): Records {
     }
 }
 
+/** Whether a record's title says that it is this very photo's: clips and edited copies go by that of another. */
+function isOwn(record: SidecarRecord, photo: string): boolean {
+  const title = photo.replace(/\(\d+\)(?=\.\w+$)/, '');
+  return typeof record.title === 'string' && [photo, title].some((name) => isTitled(record, name));
+}
+
 /** Whether a record's title is the name of this photo, which may lack the characters that no file name takes. */
 function isTitled({ title }: SidecarRecord, photo: string): boolean {
   if (typeof title !== 'string') return true;
@@ -173,14 +182,15 @@ function isTitled({ title }: SidecarRecord, photo: string): boolean {
 }
 
 function timeOf(record: SidecarRecord, now: Clock): number | null {
-  const [stamp] = [record.photoTakenTime, record.creationTime]
-    .map((time) => (isRecord(time) ? time.timestamp : null))
-    .filter(Boolean);
-  const stamped = epochMs(stamp, now);
+  const stamped = epochMs(stampOf(record.photoTakenTime) || stampOf(record.creationTime), now);
   if (stamped !== null || typeof record.date !== 'string') return stamped;
   const day = record.date.trim();
   // Without a time it's a day of the family's own calendar, not midnight in Greenwich.
   return clamp(Date.parse(/^\d{4}-\d\d-\d\d$/.test(day) ? `${day}T12:00` : day), now);
+}
+
+function stampOf(time: unknown): unknown {
+  return isRecord(time) ? time.timestamp : null;
 }
 
 function captionOf({ description, title }: SidecarRecord): string {

@@ -28,13 +28,12 @@ test('each source gives way to the one above it, and words come from wherever th
   );
   const read = () => {
     const { takenMs: time, ...rest } = takenMeta(path, { manifest });
-    expect(time).toBe(takenMeta(path, { manifest, caption: false }).takenMs);
     return [time, ...Object.values(rest)];
   };
 
   file('20140301_143022.jpg.json', sidecar);
   expect(read()).toEqual([+new Date(2019, 6, 4, 12), 'second', 'embedded', 'First steps', 'sidecar']);
-  expect(manifest).toHaveBeenCalledTimes(2);
+  expect(manifest).toHaveBeenCalledTimes(1);
 
   file('20140301_143022.jpg', jpegBytes({ dto: '2124:01:01 00:00:00', dt: '2021:01:02 03:04:05' }));
   expect(read()).toEqual([1_600_000_000_000, 'second', 'sidecar', 'First steps', 'sidecar']);
@@ -48,6 +47,16 @@ test('each source gives way to the one above it, and words come from wherever th
 
   file('20140301_143022.jpg', jpegBytes());
   expect(read()).toEqual([+new Date(2014, 2, 1, 14, 30, 22), 'second', 'filename', '', null]);
+});
+
+test('a date that the family put right is that photo’s, and not of a clip that only goes by its record', () => {
+  const still = heicBytes({ dto: '2019:07:04 12:00:00' });
+  const clip = mp4Bytes({ created: new Date(2019, 6, 4, 12) });
+  const record = { title: 'IMG_1.HEIC', photoTakenTime: { timestamp: '-239328000' } };
+  for (const number of ['', '(1)']) file(`IMG_1.HEIC.supplemental-metadata${number}.json`, record);
+  const photos = { 'IMG_1.HEIC': still, 'IMG_1(1).HEIC': still, 'IMG_1.MP4': clip };
+  const years = Object.entries(photos).map((each) => new Date(takenMs(file(...each))).getFullYear());
+  expect(years).toEqual([1962, 1962, 2019]);
 });
 
 test('phones’ photos and videos are dated from within too', () => {

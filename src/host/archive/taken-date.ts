@@ -5,7 +5,7 @@ import { statSync } from 'node:fs';
 import { basename } from 'node:path';
 import { clamp } from './taken-date-bounds';
 import { exifDates, heicDates, mp4TakenMs } from './taken-date-embedded';
-import { sidecarMeta } from './taken-date-sidecar';
+import { sidecarMeta, type Sidecar } from './taken-date-sidecar';
 
 export { clamp, epochMs, FLOOR_MS } from './taken-date-bounds';
 export { boxes, exifDates, heicDates, mp4TakenMs, tiffDateAt } from './taken-date-embedded';
@@ -24,16 +24,12 @@ export interface Taken {
 /** What an export's own list says of a file. */
 export type ManifestLookup = (path: string) => ListedMedia | null;
 
-export interface ListedMedia {
-  takenMs: number | null;
-  caption: string;
+export interface ListedMedia extends Sidecar {
   /** Told by the lists of a service that packs its clips anew: the list then knows their time better than they do. */
   mediaType?: 'image' | 'video';
 }
 
 export interface TakenOptions {
-  /** False when only the time is wanted, which saves looking for a sidecar. */
-  caption?: boolean;
   manifest?: ManifestLookup;
   now?: Clock;
 }
@@ -45,11 +41,13 @@ export interface NameDate {
 
 type Clock = () => number;
 
+/** Further apart are no two clocks of the world. */
+const ZONES_MS = 2 * 86_400_000;
+
 export function takenMeta(path: string, options: TakenOptions = {}): Taken {
   const { now = Date.now } = options;
   const { shutter, modified } = embeddedDates(path, now);
-  const needsSidecar = shutter === null || options.caption !== false;
-  const sidecar = needsSidecar ? sidecarMeta(path, now) : { takenMs: null, caption: '' };
+  const sidecar = sidecarMeta(path, now);
   const entry: ListedMedia = options.manifest?.(path) ?? { takenMs: null, caption: '' };
   const listed = clamp(entry.takenMs, now);
 
@@ -64,7 +62,11 @@ export function takenMeta(path: string, options: TakenOptions = {}): Taken {
   });
 
   if (listed !== null && entry.mediaType) return taken(listed, 'second', 'manifest');
-  if (shutter !== null) return taken(shutter, 'second', 'embedded');
+  // A printed photo's scan tells the day of the scan, and a camera's clock may be wrong. Whoever put that right did so there.
+  const { takenMs: told, isCorrectable } = sidecar.takenMs === null ? { ...entry, takenMs: listed } : sidecar;
+  const isCorrected =
+    isCorrectable && told !== null && shutter !== null && Math.abs(told - shutter) > ZONES_MS;
+  if (shutter !== null && !isCorrected) return taken(shutter, 'second', 'embedded');
   // A file with nothing but a modify date was rewritten by some program; the sidecar beside it knows better.
   if (sidecar.takenMs !== null) return taken(sidecar.takenMs, 'second', 'sidecar');
   if (listed !== null) return taken(listed, 'second', 'manifest');
@@ -75,7 +77,7 @@ export function takenMeta(path: string, options: TakenOptions = {}): Taken {
 }
 
 export function takenMs(path: string, now?: Clock): number {
-  return takenMeta(path, { caption: false, now }).takenMs;
+  return takenMeta(path, { now }).takenMs;
 }
 
 /** When the shutter fired, as the file itself tells it; never the time of a later change. */
