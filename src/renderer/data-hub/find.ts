@@ -111,9 +111,9 @@ function foundRow({ kind, path, name, guess, sizeBytes }: FoundImport, at: numbe
 }
 
 function nothingFound(sourceId: string, hasLooked: boolean): string {
-  if (!hasLooked) return 'Couldn’t look automatically — use “Find it myself” below.';
+  if (!hasLooked) return 'Couldn’t look automatically — use “Choose the file manually” below.';
   const name = (sourceId !== ANYWHERE && guideOf(sourceId)?.name) || 'the app';
-  return `I couldn’t spot a download yet. Once ${name} finishes preparing your file and you’ve downloaded it, come back — or use “Find it myself” below.`;
+  return `I couldn’t spot a download yet. Once ${name} finishes preparing your file and you’ve downloaded it, come back — or use “Choose the file manually” below.`;
 }
 
 function tell(guide: SourceGuide, said: Html): void {
