@@ -114,7 +114,9 @@ function drawHealth(): void {
 }
 
 function defaultWords(scope: Scope): string {
+  const isChild = state.family.some(({ id }) => id === healthKid());
+  const whose = `Health for ${isChild ? 'this child' : selectedName('the family')}`;
   return scope === 'shared'
-    ? sharedWords('👪 Health for this child is shared with your co-parent')
-    : '🔒 Health for this child is private';
+    ? sharedWords(`👪 ${whose} is shared with your co-parent`)
+    : `🔒 ${whose} is private`;
 }

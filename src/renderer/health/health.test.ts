@@ -442,6 +442,10 @@ test('a person’s default is turned, and existing records only when the parent 
     { id: 'dose', type: 'medicine', kidId: 'ava', scope: 'shared' },
   ];
   const scopes = () => state.events.map(({ scope }) => scope);
+  renderHealth();
+  expect(text('.sharing')).toEqual([
+    'Sharing for the family: 🔒 Private to me Ava: 👪 Shared with co-parent',
+  ]);
   press('Ava');
   press('Shared with co-parent');
   await settled();

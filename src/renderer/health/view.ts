@@ -63,9 +63,14 @@ function people(): Html {
   </div>`;
 }
 
+const SHARING = { shared: '👪 Shared with co-parent', private: '🔒 Private to me' };
+
 function shareBar(): Html {
-  const isShared = _healthDefaultScope(healthKid()) === 'shared';
-  const person = { id: shareKey(healthKid()) };
+  const selected = healthKid();
+  const scope = _healthDefaultScope(selected);
+  // Below stand everybody's records then, and each person has a default of their own.
+  const others = selected ? [] : _healthMembers().filter(({ id }) => _healthDefaultScope(id) !== scope);
+  const person = { id: shareKey(selected) };
   return html`<p class="sharing">
     Sharing for ${selectedName('the family')}:
     <button
@@ -73,8 +78,14 @@ function shareBar(): Html {
       data-do="toggleHealthChildShare"
       title="${hidingWords('Health is shared with your co-parent unless you make it private to you', person)}"
     >
-      ${isShared ? '👪 Shared with co-parent' : '🔒 Private to me'}
+      ${SHARING[scope]}
     </button>
+    ${
+      others.length > 0 &&
+      html`<span>
+        ${others.map(({ name }) => name).join(', ')}: ${SHARING[scope === 'shared' ? 'private' : 'shared']}
+      </span>`
+    }
   </p>`;
 }
 
