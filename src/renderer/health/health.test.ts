@@ -310,7 +310,11 @@ test('what is due is told in days, and kept for a little over a year', () => {
     ['tomorrow', false],
     ['in 9 days · 24 June 2026', false],
   ]);
-  expect(dueRecords(Array.from({ length: 12 }, (_, i) => due(i)))).toHaveLength(10);
+  const many = [...Array.from({ length: 12 }, (_, i) => due(-200 + i)), due(6)];
+  expect(dueRecords(many).map(({ record: { id } }) => Number(id))).toEqual([
+    ...Array.from({ length: 9 }, (_, i) => -197 + i),
+    6,
+  ]);
 });
 
 test('a visit that was kept is overdue no more, and one that was missed stays', () => {

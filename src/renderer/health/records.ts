@@ -50,7 +50,7 @@ export function medEvents(): Moment[] {
   return state.events.filter(({ type }) => type === 'medicine');
 }
 
-/** The next things to think of, soonest first, and what was missed. */
+/** The next things to think of, soonest first, and what was missed; of many those about today, or old ones would hide the next. */
 export function dueRecords(items: readonly Moment[], now = new Date()): Due[] {
   const today = numberOfDay(_ymdLocal(now));
   const records = items.filter(isRecord);
@@ -70,8 +70,9 @@ export function dueRecords(items: readonly Moment[], now = new Date()): Due[] {
     .filter((record) => !Number.isNaN(timeOf(record.nextDue)) && !isKept(record))
     .map((record) => ({ record, days: numberOfDay(_ymdLocal(toDate(record.nextDue!))) - today }))
     .filter(({ days }) => days >= -OVERDUE_DAYS)
-    .toSorted((a, b) => a.days - b.days)
+    .toSorted((a, b) => Math.abs(a.days) - Math.abs(b.days))
     .slice(0, DUE_SHOWN)
+    .toSorted((a, b) => a.days - b.days)
     .map(({ record, days }) => ({ record, when: whenText(record, days), isOverdue: days < 0 }));
 }
 
