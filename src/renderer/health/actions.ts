@@ -25,6 +25,11 @@ export function selectHealthKid(id: string): void {
   refresh('health');
 }
 
+export function showOlderHealth(downTo: string): void {
+  setHealthKid(healthKid(), downTo);
+  refresh('health');
+}
+
 /** Turns the selected person's default. Doses follow it by themselves; records that exist do when the parent says so. */
 export async function toggleHealthChildShare(): Promise<void> {
   const person = healthKid();

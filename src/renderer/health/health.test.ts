@@ -500,7 +500,7 @@ test('a due date goes to this computer’s calendar, or a parent is told that it
   expect([toast(), state.calendar.events.length]).toEqual(['Could not add to calendar', 1]);
 });
 
-test('the list ends with the newest eighty, or with what a search has found', () => {
+test('the list ends with the newest eighty, or with what a search has found, until a parent asks for older ones', () => {
   state.events = Array.from({ length: 100 }, (_, i) => ({ id: `d${i}`, type: 'medicine', ts: noon(-i) }));
   const shown = () => document.querySelectorAll('.health-row').length;
   press('Family');
@@ -513,4 +513,6 @@ test('the list ends with the newest eighty, or with what a search has found', ()
   }
   press('Family');
   expect(shown()).toBe(80);
+  press('Show older records');
+  expect([shown(), text('#healthList > button')]).toEqual([100, []]);
 });

@@ -6,6 +6,7 @@ import { view } from '../core/views';
 import {
   addHealthToCalendar,
   selectHealthKid,
+  showOlderHealth,
   toggleHealthChildShare,
   toggleHealthRecordScope,
 } from './actions';
@@ -20,6 +21,7 @@ export function health(): void {
   provide({ openHealthMed });
   actions({
     selectHealthKid: withId(selectHealthKid),
+    showOlderHealth: withId(showOlderHealth),
     toggleHealthChildShare,
     toggleHealthRecordScope: withId(toggleHealthRecordScope),
     addHealthToCalendar: withId(addHealthToCalendar),

@@ -13,7 +13,7 @@ export interface Member {
 }
 
 let _healthKid = '';
-/** The record that a search led to: the list reaches down to it, however old it is. */
+/** The list reaches down to this record, however old it is: a search led to it, or a parent asked for older ones. */
 export let _healthFound = '';
 
 export function setHealthKid(id: string, found = ''): void {

@@ -25,6 +25,8 @@ import {
 } from './records';
 
 const LISTED = 80;
+/** So many more each time that a parent asks for older ones. */
+const LISTED_MORE = 300;
 const DOSES = 6;
 /** A dose younger than this is marked: the next may be too early. */
 const RECENT = 4 * 60 * 60 * 1000;
@@ -195,9 +197,17 @@ function renderHealthList(items: readonly Moment[]): Html {
     </div>`;
   }
   const found = items.findIndex(({ id }) => id === _healthFound);
+  const listed = items.slice(0, Math.max(LISTED, found + 1));
+  const more = items.slice(listed.length, listed.length + LISTED_MORE);
   return html`<section id="healthList">
     <h2>Records</h2>
-    <div class="card">${items.slice(0, Math.max(LISTED, found + 1)).map(rowOf)}</div>
+    <div class="card">${listed.map(rowOf)}</div>
+    ${
+      more.length > 0 &&
+      html`<button class="button" data-do="showOlderHealth" data-id="${more.at(-1)!.id}">
+        Show older records
+      </button>`
+    }
   </section>`;
 }
 
