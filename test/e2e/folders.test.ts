@@ -60,6 +60,8 @@ test('a moment is filed, its folder shared, hidden and deleted, and the moment i
     await expect
       .poll(tells)
       .toContainEqual(expect.objectContaining({ kind: 'folder-vis-op', folderId: id, visibility }));
+    const words = visibility === 'family' ? '👪 Both parents' : '🔒 Just you';
+    await page.locator('.folder-list').getByText(words).waitFor();
     await page.keyboard.press('Escape');
   }
 

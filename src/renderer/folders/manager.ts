@@ -9,10 +9,9 @@ import { FOLDER_TYPES, guessFolderIcon } from '../core/records/folder-types';
 import { html, update, type Html } from '../core/markup';
 import { askText } from '../core/forms/small-forms';
 import { state } from '../core/state';
-import { folderVisibility, isKeptToAdmin } from '../sharing/folders';
 import { saidHere } from '../sharing/stays-here';
 import { createCustomFolder } from './actions';
-import { isCustomFolder, isOnlyHere } from './rules';
+import { isCustomFolder, isOnlyHere, whoSees } from './rules';
 
 let manager: Dialog | null = null;
 
@@ -63,7 +62,7 @@ function customRow(folder: Folder): Html {
     ${nameAndKind(folder)}
     <button class="button small bad" data-do="deleteFolderDirect" data-folder="${id}">Delete</button>
     <p>
-      ${visibilityWords(id)}
+      ${whoSees(id)}
       <button class="button small" data-do="editFolderVisibility" data-folder="${id}">Edit</button>
     </p>
     <p>
@@ -77,10 +76,4 @@ function nameAndKind({ icon, name, type = '' }: Folder): Html {
   const { description } = (Object.hasOwn(FOLDER_TYPES, type) && FOLDER_TYPES[type]) || { description: type };
   return html`<span class="folder-sign">${icon || '📁'}</span>
     <div><b>${name}</b><small>${description}</small></div>`;
-}
-
-function visibilityWords(folderId: string): string {
-  if (!isKeptToAdmin(folderId)) return '👪 Both parents';
-  const allowed = folderVisibility(folderId).parentIds?.length ?? 0;
-  return `🔒 ${allowed} ${allowed === 1 ? 'parent' : 'parents'}`;
 }

@@ -37,11 +37,15 @@ export function isOnlyHere(folderId: string): boolean {
 
 /** Who sees a folder, in a few words. */
 export function _folderVisLabel({ id }: Pick<Folder, 'id'>): string {
+  return isOnlyHere(id) ? '💻 On this computer only' : whoSees(id);
+}
+
+/** The same wherever it lives. */
+export function whoSees(folderId: string): string {
   const { isCoParent, parentNames } = state.config;
-  if (isOnlyHere(id)) return '💻 On this computer only';
-  if (!isKeptToAdmin(id)) return '👪 Both parents';
+  if (!isKeptToAdmin(folderId)) return '👪 Both parents';
   if (isCoParent) return `🔒 Just ${parentNames?.admin || 'the family admin'}`;
-  const people = folderVisibility(id).parentIds?.length ?? 0;
+  const people = folderVisibility(folderId).parentIds?.length ?? 0;
   if (!people) return '🔒 Just you';
   return people === 1 ? '🔒 1 person' : `🔒 ${people} people`;
 }
