@@ -1,5 +1,6 @@
 // Asks before a folder is deleted, from its own view and from the list of all folders.
 
+import { counted } from '../../shared/counts';
 import type { Folder } from '../../shared/document';
 import { _otherParentName, toast } from '../core/basics';
 import { ask } from '../core/forms/dialogs';
@@ -10,6 +11,7 @@ import { NOT_SAVED } from '../sharing/change';
 import { _folderIsLocalOnly, folderById } from '../sharing/folders';
 import { saidHere, unseenInFolderBy } from '../sharing/stays-here';
 import { deleteFolder } from './actions';
+import { folderEvents } from './rules';
 
 export function deleteFolderRequest(folderId: string): Promise<void> {
   return request(folderId, 'Events will not be deleted, just the folder.');
@@ -21,7 +23,13 @@ export function deleteFolderDirect(folderId: string): Promise<void> {
 
 async function request(folderId: string, whatStays: string): Promise<void> {
   const name = folderById(folderId)?.name;
-  if (name === undefined || !(await ask(`Delete "${name}" folder? ${whatStays}`, 'Delete'))) return;
+  if (name === undefined) return;
+  // An import's thousands would lie over whatever the family wrote before it, and nothing takes them off again at once.
+  const freed = folderEvents(folderId).filter(({ folderOnly }) => folderOnly).length;
+  const onTimeline = freed
+    ? ` Your timeline then shows what was only in it: ${counted(freed, 'moment')}.`
+    : '';
+  if (!(await ask(`Delete "${name}" folder? ${whatStays}${onTimeline}`, 'Delete'))) return;
   const folder = folderById(folderId);
   if (!folder) return;
   const saved = await deleteFolder(folderId);

@@ -96,7 +96,9 @@ test('who hides a moment in a folder hears that the other parent keeps it, and w
   await vi.waitFor(() => expect(said()).toBe(words));
 
   // The folder's own word outlives it, and nothing else shows that the moment is still hidden.
+  state.events[0]!.folderOnly = true;
   const deleting = deleteFolderRequest('f1');
+  expect(dialogText()).toContain('Your timeline then shows what was only in it: 1 moment.');
   await press('Delete');
   await deleting;
   expect(said()).toBe('Folder deleted ✓ — what was in it still isn’t sent to Ben');
