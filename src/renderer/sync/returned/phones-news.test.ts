@@ -113,7 +113,7 @@ async function goOn(): Promise<void> {
   calendar.events = [
     calendar.events[0]!,
     { ...calendar.events[1]!, date: '2026-08-02', updatedAt: since },
-    { id: 'party', title: 'Party', date: '2026-08-03', updatedAt: since },
+    { id: 'judo', title: 'Judo', recurring: 'weekly', recUntil: '2026-08-31', updatedAt: since },
   ];
   calendar.deleted = [{ id: 'cancelled', at: since }];
   lists.todo.items = [{ ...lists.todo.items[0]!, done: true, updatedAt: since }];
@@ -165,7 +165,7 @@ test('a computer that a backup was put back on has what the family did since, an
   expect(calendar.events).toMatchObject([
     { id: 'swim', scope: 'private' },
     { id: 'dentist', date: '2026-08-02', srcUid: 'kept' },
-    { id: 'party' },
+    { id: 'judo', recUntil: '2026-08-31' },
   ]);
   expect(lists.todo.items).toMatchObject([{ id: 'td-1', done: true }]);
   expect(lists.notes.items).toMatchObject([{ id: 'nt-1', owner: 'coparent' }]);
