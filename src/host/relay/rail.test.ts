@@ -45,10 +45,13 @@ test('sends mail, publishes pages and reports for the family', async () => {
   expect(await ask['relay:newsletter-send'](mail)).toEqual({ ok: false, error: 'Too many mails today.' });
 });
 
-test('says so when a mail took too long', async () => {
+test('says so when a mail took too long, and gives one with photos more time', async () => {
   const { after, end, waits } = handTimers();
   const { ask } = await adminComputer({ after });
-  relay.next('POST /v1/email/send', { delay: Infinity });
+  relay.next('POST /v1/email/send', { delay: Infinity }, 2);
+  const photo = { filename: 'beach.jpg', content: 'x'.repeat(9 * 1024 * 1024), contentId: 'beach' };
+  void ask['relay:newsletter-send']({ ...mail, attachments: [photo] });
+  await vi.waitFor(() => expect(waits()).toContain(200_000));
   const answer = ask['relay:newsletter-send'](mail);
   await vi.waitFor(() => expect(waits()).toContain(120_000));
   end(120_000);

@@ -5,7 +5,12 @@ import type { Handlers } from '../../shared/bridge/table';
 import { _archiveRefusal, type Binding } from './binding';
 import { failureOf, notLinked } from './failure';
 import type { LostAccess } from './lost-access';
+import { perMib } from './push-sealed';
 import { JSON_TYPE, NoAnswer } from './request';
+
+const TIME_LIMIT = 120_000;
+/** Milliseconds for each MiB. A newsletter with a few photos takes a slow line longer than two minutes. */
+const PACE = 20_000;
 
 /** What a family's archive machine may still send, as whole paths. The relay keeps the same list. */
 const ARCHIVE_WRITE_ALLOWED: readonly string[] = ['/v1/support/report', '/v1/share', '/v1/share/revoke'];
@@ -37,10 +42,11 @@ export function createRelayFetch(binding: Binding, access: LostAccess): RelayFet
     // A large newsletter must not go up only to be refused.
     if (access._authLost()) return refused(LOST);
     try {
+      const written = body && Buffer.from(JSON.stringify(body));
       const answer = await binding.ask(`${method} ${path}`, {
-        body,
+        body: written,
         headers: JSON_TYPE,
-        limit: 120_000,
+        limit: Math.max(TIME_LIMIT, written ? perMib(written, PACE) : 0),
         watched: true,
       });
       const said = answer.json<RelayAnswer<Fields>>() as RelayAnswer<Fields>;
