@@ -352,7 +352,11 @@ test('private lists and letters stay here, and what piles up rides with its newe
         { id: 'gifts', ...isPrivate },
         { id: 'rest', hidden: ['a'] } as never,
       ],
-      items: [{ id: 'secret', catId: 'gifts' }, ...many(401, (i) => ({ id: `s${i}`, catId: 'food' }))],
+      items: [
+        { id: 'secret', catId: 'gifts' },
+        { id: 'hooks', catId: 'rest' },
+        ...many(401, (i) => ({ id: `s${i}`, catId: 'food', done: true })),
+      ],
     },
     notes: {
       items: [
@@ -385,7 +389,7 @@ test('private lists and letters stay here, and what piles up rides with its newe
     { id: 'food', icon: '🛒' },
     { id: 'rest', icon: '🛒', hidden: ['a'] },
   ]);
-  expect([shopping.items.length, shopping.items[0]?.id]).toEqual([400, 's1']);
+  expect([shopping.items.length, shopping.items[0]?.id, shopping.items[1]?.id]).toEqual([400, 'hooks', 's2']);
   expect(notes.items.map(({ id }) => id)).toEqual(['newer', 'note']);
   expect(letters.folders).toEqual([{ id: 'open', name: 'Nana', parentId: null }]);
   expect(letters.items.map(({ id }) => id)).toEqual(['filed', 'loose']);

@@ -39,12 +39,16 @@ function todos() {
 function shopping() {
   const cats: (ListContainer & { hidden?: unknown[] })[] = state.lists.shopping.cats.filter(isShared);
   const ids = idsOf(cats);
+  const items = state.lists.shopping.items.filter(({ catId = '' }) => ids.has(catId));
+  // A basket that nobody clears must not take the place of what is still to be bought.
+  const basketFirst = items.toSorted((a, b) => Number(!a.done) - Number(!b.done));
+  const kept = new Set(basketFirst.slice(-SHOPPING_ITEMS));
   return {
     cats: cats.map((cat) => ({
       ...named(cat, '🛒'),
       ...(cat.hidden?.length && { hidden: cat.hidden.slice(0, HIDDEN) }),
     })),
-    items: state.lists.shopping.items.filter(({ catId = '' }) => ids.has(catId)).slice(-SHOPPING_ITEMS),
+    items: items.filter((item) => kept.has(item)),
   };
 }
 
