@@ -377,7 +377,14 @@ test('private lists and letters stay here, and what piles up rides with its newe
     below: { id: 'below', folderId: 'below' },
     own: { id: 'own', ...isPrivate },
   };
-  const { todo, shopping, notes, letters } = (await buildPhoneSnapshot()).lists;
+  const record = { type: 'health-record' };
+  state.events = [
+    moment('nuts', 4000 * DAY, { ...record, hkind: 'allergy' }),
+    ...many(301, (i) => moment(`cold${i}`, i * DAY, record)),
+  ];
+  const { lists, health } = await buildPhoneSnapshot();
+  const { todo, shopping, notes, letters } = lists;
+  expect(health.map(({ id }) => id).slice(299)).toEqual(['cold299', 'nuts']);
   expect(todo.lists).toEqual([{ id: 'ours', icon: '✅', purpose: '' }]);
   expect([todo.items.length, todo.items[0]?.id, todo.items[1]?.id, todo.items.at(-1)?.id]).toEqual([
     81,

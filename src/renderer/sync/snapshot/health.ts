@@ -7,13 +7,16 @@ import { nameOf, newestFirst } from './moments';
 import { _thumbFor } from './thumbs';
 
 const RECORDS = 300;
+/** What a doctor or a school asks for, however long ago it was. */
+const LASTING = ['allergy', 'immunisation'];
 const DOSES = 60;
 const PICTURE = { max: 700, quality: 66 };
 /** Characters for the pictures of all records together. */
 const PICTURES_ROOM = 3_000_000;
 
 export async function healthRows(moments: readonly Moment[]) {
-  const records = (await newestFirst(moments.filter(isRecord))).slice(0, RECORDS);
+  const all = await newestFirst(moments.filter(isRecord));
+  const records = all.filter(({ hkind = '' }, i) => i < RECORDS || LASTING.includes(hkind));
   const rows = records.map(healthRow);
   let room = PICTURES_ROOM;
   for (const [i, row] of rows.entries()) {
