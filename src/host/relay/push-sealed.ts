@@ -57,6 +57,6 @@ export function unsealed(envelope: unknown, key: Uint8Array): Record<string, unk
 }
 
 /** A time limit of `ms` for each MiB begun: a slow line that moves gets a large body through, and a dead one still ends. */
-export function perMib(body: Uint8Array, ms: number): number {
-  return Math.ceil(body.length / MIB) * ms;
+export function perMib({ length }: { length: number }, ms: number): number {
+  return Math.ceil(length / MIB) * ms;
 }

@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { expect } from 'vitest';
 import { fakeShell } from '../../../shell/fake';
 import { createArchive } from '../../archive/archive';
+import type { Connecting } from '../request';
 import { testClient } from '../test-computer';
 import { createRelayMedia, type RelayMediaOptions } from './media';
 
@@ -25,7 +26,11 @@ interface Phone {
 export async function mediaComputer(
   relay: Relay,
   phone: Phone,
-  { kind = 'admin', dir, ...more }: Partial<RelayMediaOptions> & { kind?: Kind; dir?: string } = {},
+  {
+    kind = 'admin',
+    dir,
+    ...more
+  }: Partial<RelayMediaOptions> & Pick<Connecting, 'after'> & { kind?: Kind; dir?: string } = {},
 ) {
   const client = testClient(relay, { dir, ...more });
   if (!dir && kind === 'admin') await client.ask['relay:pair-accept']({ code: phone.pairingCode() });

@@ -1,8 +1,9 @@
 import { randomBytes } from 'node:crypto';
 import sharp from 'sharp';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { createFamily } from '../../../../tools/phone';
 import { MEDIA_CHUNK } from '../../../shared/media-objects';
+import { handTimers } from '../test-computer';
 import { phone, relay } from '../test-relay';
 import { _archiveMomentRoute } from './context';
 import { mediaComputer } from './test-media';
@@ -30,6 +31,16 @@ test('a phone reads what was uploaded, whatever its size, name and form', async 
     expect(found.bytes.equals(bytes)).toBe(true);
   }
   for (const key of ['', '.', '..']) await expect(_putObject(ctx, key, clip, '')).rejects.toThrow('name');
+});
+
+test('each part of a film gets the time that a slow line needs', async () => {
+  const { after, end, waits } = handTimers();
+  const { _archiveRelayCtx } = await mediaComputer(relay, phone, { after });
+  relay.next('PUT /v1/media/clip/0', { delay: Infinity });
+  const upload = _putObject(_archiveRelayCtx(), 'clip', clip, 'video/mp4');
+  await vi.waitFor(() => expect(waits()).toContain(270_000));
+  end(270_000);
+  await expect(upload).rejects.toThrow('too long');
 });
 
 test('an upload that breaks off anywhere leaves nothing half, and the next one completes it', async () => {

@@ -5,7 +5,7 @@ import { MEDIA_CHUNK, type MediaManifest, type VisibilityDeclaration } from '../
 import { _MIME, extensionOf } from '../../archive/media-types';
 import type { Pictures } from '../../archive/pictures';
 import { KHM1_HEAD, TAG_LENGTH } from '../../core/envelope';
-import { sealed } from '../push-sealed';
+import { perMib, sealed } from '../push-sealed';
 import { Pieces, type Received } from '../request';
 import { _mediaChunkBody, sealedPieces } from './chunk-format';
 import type { MediaContext } from './context';
@@ -59,7 +59,9 @@ export async function _putObject(
               [Symbol.iterator]: () => sealedPieces(raw, ctx.key, i),
             })
           : _mediaChunkBody(raw, ctx.key, i, form);
-        const sending = ctx.ask(`PUT ${at}/${i}`, { body, headers, limit: 120 * SECOND });
+        // A slow line would never get a part of a film through, and begin anew with it at each pass.
+        const limit = Math.max(120 * SECOND, perMib(body, 30 * SECOND));
+        const sending = ctx.ask(`PUT ${at}/${i}`, { body, headers, limit });
         // While this one travels; a failure is told when its turn comes.
         if (i + 1 < n) (next = from.read(i + 1)).catch(() => undefined);
         const answer = await sending;
