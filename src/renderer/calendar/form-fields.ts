@@ -26,8 +26,11 @@ const HOW_OFTEN: [number, string][] = [
   [4, 'Every month (every 4 weeks)'],
 ];
 
-/** `isStored` tells an event that is on the calendar from one that is being added. */
-export function formFields(event: Partial<CalendarEvent>, isStored: boolean): Html {
+/**
+ * `isStored` tells an event that is on the calendar from one that is being added, `isHalf` a series whose other days are one of
+ * their own.
+ */
+export function formFields(event: Partial<CalendarEvent>, isStored: boolean, isHalf: boolean): Html {
   const { title, date, time, timeEnd, type, notes, scope, done } = event;
   const recurring = event.recurring || '';
   const every = event.recEvery || 1;
@@ -89,6 +92,7 @@ export function formFields(event: Partial<CalendarEvent>, isStored: boolean): Ht
               chip('toggleWeekdayChip', String(day), WD_SHORT[day], !!event.byWeekday?.includes(day)),
             )}
           </div>
+          ${isHalf && html`<small>Its other days are an event of their own: change or delete both.</small>`}
         </div>
         ${labelled(
           'How often',

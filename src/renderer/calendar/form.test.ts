@@ -2,6 +2,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { CalendarEvent } from '../../shared/document';
 import { listenForActions } from '../core/actions';
+import { writeDate } from '../core/dates';
 import { listenForDialogs } from '../core/forms/dialogs';
 import { fakeBridge } from '../core/fake-bridge';
 import { provide } from '../core/hooks';
@@ -9,6 +10,7 @@ import { state } from '../core/state';
 import { _sync } from '../core/sync-state';
 import { calendar } from './index';
 import { openCalEventModal, saveCalendarEvent } from './form';
+import { expandCalEvents } from './occurrences';
 
 calendar();
 provide({ _calShowSaved: async (day, id) => void shown.push(`${day} ${id}`) });
@@ -59,7 +61,7 @@ beforeEach(() => {
     return event;
   };
   fakeBridge({
-    'calendar:add-event': (event) => stored({ id: 'cal-1', ...event }),
+    'calendar:add-event': (event) => stored({ id: `cal-${state.calendar.events.length + 1}`, ...event }),
     'calendar:upsert-event': (event) => stored(event as CalendarEvent),
     'calendar:delete-event': (id) => stored({ ok: true, tombstone: { id, at: 1 } }),
   });
@@ -121,6 +123,28 @@ test('a new event is checked from top to bottom and then stored whole', async ()
   _sync.relay.authLost = null;
 });
 
+const WEEK = 'Mon Tue Wed Thu Fri Sat Sun';
+
+test.each([
+  ['Fri Sat Sun', '2026-01-09', 'Fri 9, Sat 10, Sun 11, Fri 23, Sat 24, Sun 25'],
+  ['Fri Sat Sun', '2026-01-11', 'Sun 11, Fri 23, Sat 24, Sun 25'],
+  [WEEK, '2026-01-16', 'Fri 16, Sat 17, Sun 18, Mon 19, Tue 20, Wed 21, Thu 22, Fri 30, Sat 31'],
+])('%s every 2 weeks from %s on are stays without a gap', async (days, date, expected) => {
+  open({ date });
+  at('calTitle').value = 'At Ben’s';
+  choose('calRecurring', 'weekdays');
+  for (const chip of at('calWeekdays').querySelectorAll<HTMLElement>('.chip'))
+    if (days.includes(chip.textContent!.trim()) !== chip.classList.contains('on')) chip.click();
+  at('calWdEvery').value = '2';
+  await saveCalendarEvent();
+  const found = expandCalEvents(new Date(2026, 0, 1), new Date(2026, 0, 31));
+  expect(found.map((each) => writeDate(each.date, { weekday: 'short', day: 'numeric' })).join(', ')).toBe(
+    expected,
+  );
+  open({ eventId: state.calendar.events[1]!.id });
+  expect(at('calWeekdayRow').textContent).toContain('change or delete both');
+});
+
 test('saving keeps what the form does not offer or show', async () => {
   const hidden = {
     kidId: 'theo',
@@ -148,10 +172,8 @@ test('saving keeps what the form does not offer or show', async () => {
     _at: expect.any(Object) as object,
   });
   expect(toasted()).toBe('📅 Swim updated');
-  expect(await savedUnchanged({ recurring: 'weekdays', byWeekday: [2], recEvery: 3 })).toMatchObject({
-    byWeekday: [2],
-    recEvery: 3,
-  });
+  const weekends = { recurring: 'weekdays', byWeekday: [0, 6], recEvery: 3 };
+  expect(await savedUnchanged(weekends)).toMatchObject(weekends);
 
   open({ eventId: 'e1' });
   expect(at('calWdEvery').textContent).toContain('Every 3 weeks');

@@ -1,6 +1,6 @@
 // The event form: one dialog that adds events, changes them, and holds what else can be done with one.
 
-import { fmtDate, getTodayStr } from '../../shared/days';
+import { _calAddDaysStr, fmtDate, getTodayStr } from '../../shared/days';
 import type { CalendarEvent, DayText, TimeText } from '../../shared/document';
 import { $, myRole, toast } from '../core/basics';
 import { withBoth } from '../core/forms/both-texts';
@@ -9,6 +9,7 @@ import { datesAreWhole, dayIn } from '../core/forms/date-field';
 import { toDate, writeDate } from '../core/dates';
 import { openConfirm, type Dialog } from '../core/forms/dialogs';
 import { call } from '../core/hooks';
+import { state } from '../core/state';
 import { refreshCurrentView } from '../core/views';
 import { openWriting } from '../core/forms/writing-dialog';
 import { isShared } from '../sharing/scopes';
@@ -18,7 +19,14 @@ import { formFields } from './form-fields';
 import { _calWhoValue, setCalWho } from './form-owner';
 import { _calEventById } from './occurrences';
 import { ownerOf } from './owners';
-import { addCalendarEvent, bringBackCalEvent, removeCalEvent, reviseCalEvent, shareCalEvent } from './store';
+import {
+  addCalendarEvent,
+  bringBackCalEvent,
+  removeCalEvent,
+  reviseCalEvent,
+  shareCalEvent,
+  titleKey,
+} from './store';
 
 let form: Dialog | null = null;
 /** The event that is being changed, as it was when the form opened; null for a new one. */
@@ -42,7 +50,7 @@ export function openCalEventModal(
   closeCalendarModal();
   const event = (opts.eventId && _calEventById(opts.eventId)) || null;
   const start = event ?? { date: opts.date || getTodayStr(), time: opts.time ?? null };
-  form = openWriting(formFields(start, !!event), {
+  form = openWriting(formFields(start, !!event, !!event && isHalf(event)), {
     width: 700,
     className: 'cal-form',
     read: () => (event ? isTouched() : ['calTitle', 'calType', 'calNotes'].map(valueOf)),
@@ -123,9 +131,13 @@ async function store(fields: Fields): Promise<void> {
   let stored: CalendarEvent | null;
   saving = true;
   try {
-    stored = event
-      ? await saveEdit(event, fields)
-      : await addCalendarEvent({ ...completed(fields), kidId: null });
+    // What a family has lived with stays as it is until a parent chooses other days.
+    const isAsBefore =
+      !!event && [...REPEAT, 'date' as const].every((key) => isSame(fields[key], event[key]));
+    const [own, apart] = isAsBefore ? [fields] : wholeStays(fields);
+    // First: no day is missing should the disk refuse the other.
+    if (apart) await addCalendarEvent({ ...completed(apart), kidId: null });
+    stored = event ? await saveEdit(event, own) : await addCalendarEvent({ ...completed(own), kidId: null });
   } catch (error) {
     console.error('Saving a calendar event:', error);
     const line = $('calError');
@@ -210,6 +222,34 @@ function readForm() {
     byWeekday: onWeekdays ? selectedWeekdays() : null,
     recEvery: onWeekdays ? Math.max(1, Number(valueOf('calWdEvery')) || 1) : null,
   };
+}
+
+/**
+ * The calendar's weeks begin on Sunday, on phones as well. So "every 2 weeks" would take the Saturday of one weekend and the
+ * Sunday of the next: what goes on after a Saturday becomes a series of its own. The first of the two has the chosen day.
+ */
+function wholeStays(fields: Fields): [Fields, Fields?] {
+  const { date, recEvery } = fields;
+  const days = fields.byWeekday ?? [];
+  const weekday = toDate(date).getDay();
+  // From Sunday on without a gap, until the next stay would begin.
+  const after = days.filter((day, i) => day === i && day < (weekday || 1));
+  // Whoever begins on a Sunday and goes on on Monday means such a week.
+  const isWhole = !after.length || !days.includes(6) || (!weekday && days.includes(1));
+  if (isWhole || !recEvery || recEvery < 2) return [fields];
+  const end = { ...fields, byWeekday: after };
+  const start = { ...fields, byWeekday: days.slice(after.length) };
+  return weekday
+    ? [start, { ...end, date: _calAddDaysStr(date, 7 - weekday) }]
+    : [end, { ...start, date: _calAddDaysStr(date, 7 * (recEvery - 1)) }];
+}
+
+/** Whether another series has the other days of the same stays. */
+function isHalf(event: CalendarEvent): boolean {
+  const others = state.calendar.events.filter(
+    (each) => each.id !== event.id && each.recEvery === event.recEvery && titleKey(each) === titleKey(event),
+  );
+  return (event.recEvery ?? 1) > 1 && others.some((each) => ownerOf(each) === ownerOf(event));
 }
 
 /** With what follows from the form's fields. */
