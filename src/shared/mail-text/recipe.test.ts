@@ -61,6 +61,28 @@ test('a recipe is taken apart once, though most mail says it twice', () => {
   expect(_khDeskParseRecipe(mail({ subject: 'Recipe - ' })).title).toBe('Recipe');
 });
 
+test.each([
+  'Here it is, love.\n1 onion\n500g mince\nsalt\n\nMethod:\nFry it.',
+  'Ingredients (serves 4)\n1 onion\n500g mince\nsalt\n\nMethod\nFry it.',
+  '1 onion\n\n500g mince\nsalt\nDirections\nFry it.',
+])('a list whose heading is missing or says more is not lost: "%s"', (text) =>
+  expect(_khDeskParseRecipe(mail({ subject: 'Recipe', text }))).toEqual({
+    title: 'Recipe',
+    ingredients: '1 onion\n500g mince\nsalt',
+    method: 'Fry it.',
+  }),
+);
+
+test('what names no unit belongs to the list too', () => {
+  const text = 'Our soup:\n2 carrots\n1 onion\n1 l stock\nChop and simmer.';
+  expect(_khDeskParseRecipe(mail({ text }))).toMatchObject({
+    ingredients: '2 carrots\n1 onion\n1 l stock',
+    method: 'Chop and simmer.',
+  });
+  const forwarded = '---- Forwarded message ----\n*From:* Nana\n\n2 carrots\n-onion\n\nMethod:\nSimmer.';
+  expect(_khDeskParseRecipe(mail({ text: forwarded })).ingredients).toBe('2 carrots\n-onion');
+});
+
 test.each(['xx Jo', 'Jo xxx', 'Enjoy, Nana xx', 'xoxo\nJo'])('"%s" is no step of a recipe', (end) => {
   const text = `Ingredients:\n2 x eggs\n\nMethod:\nStir and bake.\n${end}`;
   expect(_khDeskParseRecipe(mail({ text }))).toMatchObject({

@@ -100,20 +100,35 @@ function sharedTitle(s: string): string {
 
 function read(s: string): Omit<ParsedRecipe, 'title'> {
   const { ing, meth } = PATTERNS;
-  const ingredients = section(s, ing, [meth, END]);
   const method = section(s, meth, [END]);
+  const ingredients = section(s, ing, [meth, END]) || (method && listIn(before(s, meth).split('\n')));
   if (ingredients || method) return { ingredients, method };
   const lines = s.split('\n');
-  const [first, last] = [lines.findIndex(isQuantity), lines.findLastIndex(isQuantity)];
-  if (first < 0) return { ingredients, method };
+  const last = lines.findLastIndex(isQuantity);
+  if (last < 0) return { ingredients, method };
   return {
-    ingredients: lines
-      .slice(first, last + 1)
-      .map((line) => line.trim())
-      .filter(Boolean)
-      .join('\n'),
+    ingredients: listIn(lines.slice(0, last + 1)),
     method: before(lines.slice(last + 1).join('\n'), END).trim(),
   };
+}
+
+/** The list with which some lines end. It may have no heading, or one that says more: `Ingredients (serves 4)`. */
+function listIn(lines: readonly string[]): string {
+  const heading = lines.findIndex((line) => /^\W*ingredients\b/i.test(line));
+  const first = lines.findIndex(lines.some(isQuantity) ? isQuantity : isItem);
+  if (heading < 0 && first < 0) return '';
+  // `1 onion` above `500g mince` names no unit.
+  const above = lines.findLastIndex((line, at) => at < first && !!line.trim() && !isItem(line));
+  return lines
+    .slice((heading < 0 ? above : heading) + 1)
+    .map((line) => line.trim())
+    .filter(Boolean)
+    .join('\n');
+}
+
+/** Not the `-----` and `*From:*` above what was forwarded. */
+function isItem(line: string): boolean {
+  return /^\s*(?:[•·½¼¾\d]|-(?!-)|\*\s)/.test(line);
 }
 
 function section(s: string, start: RegExp, ends: readonly RegExp[]): string {
