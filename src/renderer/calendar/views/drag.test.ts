@@ -76,6 +76,16 @@ test('a drop on another day keeps the time, the duration and everything else', a
   expect(document.querySelector('.cal-ghost, .unfolded, .dropped')).toBeNull();
 });
 
+test('a night shift still ends the next morning', async () => {
+  Object.assign(state.calendar.events[0]!, { time: '22:00', timeEnd: '06:00' });
+  renderCalendar();
+  pointer('pointerdown', 100, block());
+  pointer('pointermove', 140);
+  pointer('pointerup', 140);
+  await vi.advanceTimersByTimeAsync(0);
+  expect(state.calendar.events[0]).toMatchObject({ date: MOVED, time: '22:00', timeEnd: '06:00' });
+});
+
 test.each([
   [
     'the disk refuses',

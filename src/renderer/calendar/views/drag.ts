@@ -12,7 +12,7 @@ import { changeCalEvent, shareCalEvent } from '../store';
 import { _calView, midnightOf, moveCursor } from './cursor';
 import { hourRows } from './day';
 import { _addMin, _toMin } from './times';
-import { _FEED_PX, emptyHours, endsLater } from './timetable';
+import { _FEED_PX, emptyHours } from './timetable';
 
 export const EVENT_GONE = 'That event isn’t there any more — it may have been deleted on another device';
 
@@ -37,7 +37,7 @@ interface Drag {
   readonly id: string;
   readonly title: string;
   readonly from: Slot;
-  /** Minutes; 0 for an event without an end. */
+  /** Minutes from start to end; 0 for an event without an end, less for one that ends on the next day. */
   readonly duration: number;
   readonly pointerId: number;
   x: number;
@@ -94,7 +94,7 @@ function press(event: PointerEvent): void {
     id: stored.id,
     title,
     from: { date, time: _addMin(time, 0) },
-    duration: endsLater(stored) ? _toMin(timeEnd ?? '') - _toMin(time) : 0,
+    duration: timeEnd ? _toMin(timeEnd) - _toMin(time) : 0,
     pointerId: event.pointerId,
     x: event.clientX,
     y: event.clientY,
@@ -251,7 +251,7 @@ async function _dvDrop(drag: Drag, { target }: Lifted): Promise<void> {
 
   block.classList.add('dropped');
   const { date, time } = target;
-  const timeEnd = duration > 0 ? _addMin(time, duration) : null;
+  const timeEnd = endAfter(time, duration);
   const event = await changeCalEvent(id, ({ recurring }) => (recurring ? null : { date, time, timeEnd }));
   if (event) moveCursor(midnightOf(date));
   _dvRerenderOwed = null;
@@ -264,6 +264,12 @@ async function _dvDrop(drag: Drag, { target }: Lifted): Promise<void> {
     ?.scrollIntoView({ block: 'nearest' });
   shareCalEvent(event);
   toast(saidHere(`✋ Moved to ${fmtDate(date)} · ${_to12(time)}`), { sync: event.scope !== 'private' });
+}
+
+/** What ends on its own day goes on doing so, and a night shift on the next one. */
+function endAfter(time: TimeText, duration: number): TimeText | null {
+  if (duration >= 0) return duration ? _addMin(time, duration) : null;
+  return _addMin('00:00', (_toMin(time) + duration + 24 * 60) % (24 * 60));
 }
 
 /** Ends a press or a drag without a change. */
