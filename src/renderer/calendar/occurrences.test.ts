@@ -93,6 +93,19 @@ test('two children at one training are two entries, their twins none', () => {
   expect(found).toEqual(['2026-01-26 hers', '2026-01-26 his']);
 });
 
+test('both parents at work at nine are two entries, their twins none', () => {
+  const work = (id: string, who: string) => ({ id, title: 'Work', date: '2026-01-26', time: '09:00', who });
+  const found = inJanuary(
+    work('hers', 'admin'),
+    { ...work('taken in on his phone', 'coparent'), src: 'ics' },
+    { ...work('out of his e-mail', 'coparent'), source: 'email' },
+    work('his', 'coparent'),
+    work('hers twin', 'admin'),
+    work('both', 'both'),
+  );
+  expect(found).toEqual(['2026-01-26 hers', '2026-01-26 his']);
+});
+
 test('the owner filter hides only what is somebody else’s', () => {
   state.family = [{ id: 'abc', name: 'Ava Rose' }, { id: 'theo' }];
   const events = [

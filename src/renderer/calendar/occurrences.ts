@@ -7,7 +7,7 @@ import { toDate } from '../core/dates';
 import { state } from '../core/state';
 import { birthdayCalendarEvents } from '../people/birthdays';
 import { holidayCalendarEvents } from './holidays';
-import { areSiblings, childOf } from './owners';
+import { areParents, areSiblings, ownerOf } from './owners';
 import { titleKey } from './store';
 
 /**
@@ -23,8 +23,8 @@ export interface Occurrence extends CalendarEvent {
 
 /**
  * All that falls between two moments, by day and time, all-day entries first. Entries of one day that say the same show
- * once: an import that ran twice leaves twins under different ids. But two children may go to the same training. `wanted`
- * picks entries by anything but their day.
+ * once: an import that ran twice leaves twins under different ids. But two children may go to the same training, and each
+ * parent to work. `wanted` picks entries by anything but their day.
  */
 export function expandCalEvents(
   start: Date,
@@ -36,8 +36,8 @@ export function expandCalEvents(
     const key = `${entry.date}T${entry.time || ''} ${title}`;
     const twin = found.get(key);
     if (!twin) found.set(key, entry);
-    else if (isStored(twin) && isStored(entry) && areSiblings(twin, entry)) {
-      const own = `${key} ${childOf(entry)}`;
+    else if (isStored(twin) && isStored(entry) && (areSiblings(twin, entry) || areParents(twin, entry))) {
+      const own = `${key} ${ownerOf(entry)}`;
       if (!found.has(own)) found.set(own, entry);
     }
   };

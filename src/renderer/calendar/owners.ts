@@ -96,6 +96,13 @@ export function areSiblings(
   return !!child && !!sibling && child !== sibling;
 }
 
+/** Both parents may be at work at nine. But what each of them took from a school's calendar or e-mail is one. */
+export function areParents(one: CalendarEvent, other: CalendarEvent): boolean {
+  const owners = [ownerOf(one), ownerOf(other)].toSorted();
+  const isWritten = ({ src, source }: CalendarEvent): boolean => !src && source !== 'email';
+  return owners.join() === 'admin,coparent' && isWritten(one) && isWritten(other);
+}
+
 export function _evKidColor(event: Pick<CalendarEvent, 'who' | 'kidId'>): string | null {
   return _kidColor(childOf(event));
 }

@@ -3,7 +3,7 @@
 import { getTodayStr } from '../../shared/days';
 import type { TodoItem } from '../../shared/document';
 import { _calEventById, expandCalEvents, type Occurrence } from '../calendar/occurrences';
-import { _calWhoVisible, childOf } from '../calendar/owners';
+import { _calWhoVisible, calWhoLabel, childOf } from '../calendar/owners';
 import { _sameCalEvent } from '../calendar/store';
 import { kidById } from '../core/basics';
 import { writeDate } from '../core/dates';
@@ -66,12 +66,12 @@ function eventsOf(today: string): Occurrence[] {
 
 function eventRow(event: Occurrence, events: readonly Occurrence[]): Html {
   const id = _calEventById(event.id)?.id;
-  // Two children at one training: whose is this one, to change or delete?
+  // Two children at one training, both parents at work: whose is this one, to change or delete?
   const isTwin = events.some((other) => other !== event && _sameCalEvent(other, event));
-  const child = isTwin && kidById(childOf(event))?.name;
+  const owner = isTwin && (kidById(childOf(event))?.name || calWhoLabel(event));
   return html`<div class="today-row" data-key="${event.id}">
     <time>${clock(event.time)}</time>
-    <b>${event.title || '(untitled)'}${child && ` · ${child}`}</b>
+    <b>${event.title || '(untitled)'}${owner && ` · ${owner}`}</b>
     ${
       id &&
       html`<span class="tools">
