@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { CalendarEvent } from '../../shared/document';
+import { occurrencesInRange } from '../../shared/recur';
 import { listenForActions } from '../core/actions';
 import { writeDate } from '../core/dates';
 import { listenForDialogs } from '../core/forms/dialogs';
@@ -342,4 +343,24 @@ test('a changed series leaves the calendar where it is, and asks before its earl
   document.querySelector<HTMLElement>('.veil [data-ok]')!.click();
   await vi.waitFor(() => expect(isOpen()).toBe(false));
   expect([state.calendar.events[0]?.date, shown.length]).toEqual(['2026-01-09', 1]);
+});
+
+test('a season that a calendar file ended begins anew on a later day', async () => {
+  const season = {
+    id: 'e1',
+    title: 'Soccer',
+    date: '2025-08-02',
+    recurring: 'weekly',
+    recUntil: '2025-12-13',
+  };
+  state.calendar.events = [season];
+  open({ eventId: 'e1' });
+  at('calDate').value = '2026-02-07';
+  await saveCalendarEvent();
+  document.querySelector<HTMLElement>('.veil [data-ok]')!.click();
+  await vi.waitFor(() => expect(isOpen()).toBe(false));
+  expect(occurrencesInRange(state.calendar.events[0]!, '2026-02-01', '2026-02-15')).toEqual([
+    '2026-02-07',
+    '2026-02-14',
+  ]);
 });

@@ -198,7 +198,10 @@ async function saveEdit(event: CalendarEvent, fields: Fields): Promise<CalendarE
     const kept = Object.fromEntries(theirs.map((key) => [key, current[key]])) as Partial<Fields>;
     const notes = isMine('notes') && { notes: withBoth(event.notes, current.notes, fields.notes) || null };
     const revised = { ...fields, ...kept, ...notes, ...owner(current) };
-    return keys.every((key) => isSame(revised[key], current[key])) ? null : completed(revised);
+    if (keys.every((key) => isSame(revised[key], current[key]))) return null;
+    // An end before its first day would leave the series without any: no view could show it.
+    const isOver = !!current.recUntil && current.recUntil < revised.date;
+    return { ...completed(revised), ...(isOver && { recUntil: null }) };
   });
 }
 
