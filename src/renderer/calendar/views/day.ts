@@ -8,7 +8,7 @@ import { _calChipHtml } from '../chip';
 import { _calDoneOn, type Occurrence } from '../occurrences';
 import { childName, ownerColour } from '../owners';
 import { wholeHour } from './times';
-import { endsLater, layOutTimetable, type Block, type HourRow } from './timetable';
+import { layOutTimetable, type Block, type HourRow } from './timetable';
 
 export function dayContent(day: DayText, occurrences: readonly Occurrence[]): Html {
   const allDay = occurrences.filter(({ time }) => !time);
@@ -63,7 +63,8 @@ function timetable(day: DayText, timed: readonly Occurrence[]): Html {
 function block({ occurrence, top, height, lines }: Block): Html {
   const { id, time, timeEnd, title, scope, recurring } = occurrence;
   const isPrivate = scope === 'private';
-  const end = endsLater(occurrence) && `–${_to12(timeEnd)}`;
+  // A night shift ends the next morning.
+  const end = timeEnd && timeEnd !== time && `–${_to12(timeEnd)}`;
   const child = childName(occurrence);
   return html`<div
     class="cal-block ${isPrivate && 'private'} ${_calDoneOn(occurrence) && 'done'} ${!recurring && 'moves'}"

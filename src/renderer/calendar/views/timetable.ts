@@ -85,7 +85,7 @@ export function emptyHours(h0: number, h1: number): HourRow[] {
   }));
 }
 
-/** An end that isn't later than the start says nothing. */
-export function endsLater({ time, timeEnd }: Pick<Occurrence, 'time' | 'timeEnd'>): boolean {
+/** An end that isn't later than the start is on the next day, which says nothing here. */
+function endsLater({ time, timeEnd }: Pick<Occurrence, 'time' | 'timeEnd'>): boolean {
   return !!time && !!timeEnd && timeEnd > time;
 }

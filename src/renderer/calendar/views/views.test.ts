@@ -94,12 +94,12 @@ test('a day says what is on it, whose it is and what can be done with it', async
       recurring: 'every-other-week',
       who: 'kid:ava',
     }),
-    event('Gift', '2026-01-31', { time: '12:00', timeEnd: '11:00', scope: 'private', who: 'admin' }),
+    event('Gift', '2026-01-31', { time: '12:00', timeEnd: '01:00', scope: 'private', who: 'admin' }),
     event('Camp', '2026-02-01', { who: 'kid:ava' }),
   ];
   setCalView('day');
   expect(words('.cal-day').slice(0, 3)).toEqual([
-    expect.stringMatching(/^Sat 31 Jan TODAY ＋ 8am .*12pm 1pm 9am–10:30am · Ava Swim 🔒 12pm Gift$/),
+    expect.stringMatching(/^Sat 31 Jan TODAY ＋ 8am .*12pm 1pm 9am–10:30am · Ava Swim 🔒 12pm–1am Gift$/),
     'Sun 1 Feb ＋ ✓ Camp · Ava',
     'Mon 2 Feb ＋ ✨ Free',
   ]);
