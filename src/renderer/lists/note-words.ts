@@ -37,9 +37,12 @@ const MOST_GONE = 500;
 const joined = new Set<string>();
 
 /**
- * To call before the text that a parent has written takes the place of the one that is there. Each line is kept with the time at which
- * others could first know that it was written, taken out or put in here; 0 for what they wrote themselves, and with a minus the
- * time at which they took a line out.
+ * To call before the text that a parent has written takes the place of the one that is there. From then on each line is kept with:
+ *
+ * | `NOT_YET`    | It was written, taken out or put in here, and nobody else can know.          |
+ * | a time       | The same, and others could know from then on.                                |
+ * | 0            | It stood there before, or others wrote it.                                   |
+ * | minus a time | Others took it out then.                                                     |
  */
 export function rememberLines({ id, text = '', updatedAt = 0 }: NoteItem, typed: string): void {
   const { lists } = state;
