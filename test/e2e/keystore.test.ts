@@ -80,7 +80,7 @@ test.skipIf(!hasKeyring)(
     await page.getByText('finish pairing').click();
     await page.getByText('has no keychain').waitFor();
     await page.getByText('Link it up again').click();
-    await page.getByText('Enter a code').last().click();
+    await page.getByRole('dialog').getByRole('button', { name: 'Enter a code' }).click();
     await page.getByLabel('Paste the pairing code').first().fill(phone.pairingCode());
     await page.getByText('Join this family').click();
     await isLive(elsewhere);
