@@ -77,15 +77,17 @@ test('two parents and a phone keep one set of lists, and what is private stays w
   await her.locator('.note-card').getByLabel('Note').click();
   await her.keyboard.press('End');
   await her.keyboard.type(' for the summer');
-  await him.locator('.note-card').getByLabel('Delete').click();
-  const noteIds = async () => (await listsOf(hers)).notes.items.map(({ id }) => id);
-  const [gone] = await noteIds();
-  await expect.poll(noteIds).not.toContain(gone);
-  await her.keyboard.type(': the sea');
   const notes = () =>
     him
       .locator('.note-card textarea')
       .evaluateAll((all) => all.map((each) => (each as HTMLTextAreaElement).value));
+  // What she writes is kept once she pauses. If his deletion came before that, she would have written in it last, and it stayed.
+  await expect.poll(notes).toEqual(['Plans for the summer']);
+  const noteIds = async () => (await listsOf(hers)).notes.items.map(({ id }) => id);
+  const [gone] = await noteIds();
+  await him.locator('.note-card').getByLabel('Delete').click();
+  await expect.poll(noteIds).not.toContain(gone);
+  await her.keyboard.type(': the sea');
   await expect.poll(notes).toEqual(['Plans for the summer: the sea']);
 
   // She deletes a wishlist while he gives it another name: it stays, with all that is on it.
