@@ -3,6 +3,7 @@
 
 import { IC_TIER_EST } from '../../runs/media-sizes';
 import { reserve } from '../../runs/reservation';
+import { isOfAccount } from '../tools/journal';
 import type { Passing, Stopped } from '../tools/pass-tools';
 import { isStreamPart, type SnapRun } from '../tools/records';
 import { SR_PART_EST } from '../tools/tuning';
@@ -11,7 +12,13 @@ const OBJECT_BYTES = 4 * 1024 * 1024;
 
 /** Null: uploads may go on. "interrupted": it may go better later, and what is reserved still holds. */
 export async function _srStreamPlan(
-  { ctx, now, _srWrite, _srUpLocks }: Pick<Passing, 'ctx' | 'now' | '_srWrite' | '_srUpLocks'>,
+  {
+    ctx,
+    now,
+    _srWrite,
+    _srLoadAll,
+    _srUpLocks,
+  }: Pick<Passing, 'ctx' | 'now' | '_srWrite' | '_srLoadAll' | '_srUpLocks'>,
   run: SnapRun,
   headers: Record<string, string>,
   force: boolean,
@@ -31,8 +38,16 @@ export async function _srStreamPlan(
   // An upload that named the old reservation after it was replaced would count as an ordinary photo.
   const release = await _srUpLocks.get(run.runId)?.exclusive();
   try {
-    const count = Math.max(1, Math.ceil(bytes / OBJECT_BYTES));
-    const reserved = await reserve(ctx, run.runId, { bytes, count, source: 'stream' });
+    const roomFor = (wanted: number) =>
+      reserve(ctx, run.runId, {
+        bytes: wanted,
+        count: Math.max(1, Math.ceil(wanted / OBJECT_BYTES)),
+        source: 'stream',
+      });
+    let reserved = await roomFor(bytes);
+    // A later export holds again what earlier ones have brought, and none of that goes up a second time.
+    const known = 'stop' in reserved && reserved.stop === 'over-cap' ? sentBefore(_srLoadAll(), run) : 0;
+    if (known > 0) reserved = await roomFor(Math.max(1, bytes - known));
     if ('reason' in reserved) return { stop: 'interrupted', reason: reserved.reason };
     if ('stop' in reserved) return { stop: reserved.stop, body: reserved.refusal };
     _srWrite(run, { r: { plan: { ...reserved.plan, parts: run.parts.length } } });
@@ -41,4 +56,12 @@ export async function _srStreamPlan(
   } finally {
     release?.();
   }
+}
+
+/** What other runs have sent to the same family, in bytes. */
+function sentBefore(runs: readonly SnapRun[], run: SnapRun): number {
+  const others = runs.filter((other) => other !== run && isOfAccount(other, run.account));
+  const sent = others.flatMap(({ items }) => items).filter(({ st }) => st === 'sent');
+  const bytes = sent.reduce((sum, { size, ov }) => sum + size + (ov?.size ?? 0), 0);
+  return Math.floor(bytes * (1 + IC_TIER_EST));
 }

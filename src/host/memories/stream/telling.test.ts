@@ -4,7 +4,7 @@ import type { Received } from '../../relay/request';
 import type { Passing } from '../tools/pass-tools';
 import type { SnapItem, SnapRun, StreamPart } from '../tools/records';
 import { _srRwLock } from '../upload/reservation-lock';
-import { anItem, aPart, aWindowRun, type TestEngine, testEngine } from '../testing';
+import { anItem, aPart, aRun, aWindowRun, type TestEngine, testEngine } from '../testing';
 import { _srAutoFinishReady } from './auto-finish';
 import { endPass } from './leave-run';
 import { newPass } from './new-pass-state';
@@ -224,6 +224,14 @@ test.each([
   const { passing } = scene(run, status, body);
   expect(await _srStreamPlan(passing, run, headers, false)).toMatchObject(verdict);
   expect(headers).toEqual({ 'x-import-run': 'old' });
+});
+
+test('where there is no room for a whole later export, it is asked for what earlier ones haven’t brought', async () => {
+  const run = aWindowRun({ parts: [aPart(0, { total: 1e9 })] });
+  const { passing, calls } = scene(run, 507);
+  passing._srBegin(aRun({ items: [anItem(0, { st: 'sent', size: 9e8 }), anItem(1, { size: 5e7 })] }));
+  expect(await _srStreamPlan(passing, run, {}, false)).toMatchObject({ stop: 'over-cap' });
+  expect(calls.map(({ body }) => (body as { bytes: number }).bytes)).toEqual([1.08e9, 1.08e8]);
 });
 
 const PNG = Buffer.from('\x89PNG\r\n\x1a\n        ', 'latin1');
