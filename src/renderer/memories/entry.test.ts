@@ -172,6 +172,16 @@ test('a nudge waits for the end of the quiet hours, and says in the page what it
   vi.useRealTimers();
 });
 
+test('after a restart a parent who hasn’t opened the hub is called back, too', async () => {
+  const needed = head({ n: 2, reason: 'restarted', ask: true });
+  runs = [{ ...run, runId: 'sr-9', stands: 'asks', head: needed }];
+  call('_snapHubRefresh');
+  // At once: what an earlier test has begun may still look, too.
+  expect(asked('snap:run-status')).toHaveLength(1);
+  await vi.waitFor(() => expect(notices).toHaveLength(1));
+  expect(notices[0]).toContain('Part 2’s download stopped when Kinhaven closed');
+});
+
 test('one that joined as the archive brings memories in like everything else', async () => {
   _sync.relay.coParent = true;
   renderDataHub();

@@ -7,6 +7,7 @@ import { $ } from '../core/basics';
 import { html, update, type Html } from '../core/markup';
 import { HOST, saveConfig } from '../core/state';
 import { _sync } from '../core/sync-state';
+import { keepsArchive } from '../sharing/stays-here';
 import { _onboard } from '../today/onboard';
 import { _snapIntroHtml } from './intro';
 import { _snapNudge } from './nudge';
@@ -39,8 +40,9 @@ export function _snapOffered(): boolean {
   return !!archiveOnly && !coParent;
 }
 
+/** Also while the hub hasn't been opened since the app started: a part may need the click of a parent who is elsewhere. */
 export async function _snapHubRefresh(): Promise<void> {
-  if (!$('snapEntry')) return;
+  if (!keepsArchive()) return;
   // The place is empty when the hub was just drawn, and what is known needn't wait.
   if (_snapBound) _snapRender();
   _snapBind();
