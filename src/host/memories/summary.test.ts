@@ -33,7 +33,7 @@ test('a run is told in counts', () => {
     ovMiss: 1,
     capFail: 1,
     dups: { already: 1, repeats: 1 },
-    bytes: { done: 2005, total: 4005 },
+    bytes: { done: 2005, total: 4005, over: 5005, left: 0 },
     source: 'files',
     dates: false,
   });

@@ -28,21 +28,24 @@ export function _srSummary(options: SummaryOptions, run: SnapRun): SnapSummary {
   const counts: SnapSummary['counts'] = { queued: 0, media: 0, sent: 0, held: 0, dup: 0 };
   const held: SnapSummary['held'] = {};
   const sentKinds = { photos: 0, videos: 0 };
-  const bytes = { done: 0, total: 0 };
+  const bytes = { done: 0, total: 0, over: 0, left: 0 };
   const dups = { already: 0, repeats: 0 };
   const sentOf = new Map<number, number>();
   let [withCaption, ovMiss, capFail, retryable] = [0, 0, 0, 0];
 
   for (const item of run.items) {
     const { st, reason } = item;
+    const size = item.size + (item.ov?.size ?? 0);
     counts[st] = (counts[st] ?? 0) + 1;
+    if (st === 'queued') bytes.left += size;
+    // All of these are left out at once, when a pass begins.
+    else if (reason !== 'already-sent') bytes.over += size;
     if (st === 'dup') {
       // An item's number: this export held it twice.
       dups[reason === 'already-sent' || typeof item.dupOf === 'string' ? 'already' : 'repeats']++;
       if (item.ovMiss) ovMiss++;
       continue;
     }
-    const size = item.size + (item.ov?.size ?? 0);
     bytes.total += size;
     if (st === 'media' || st === 'sent') bytes.done += size;
     if (st === 'held') {

@@ -66,7 +66,7 @@ export const run: SnapSummary = {
   held: { 'too-big': 2 },
   sentKinds: { photos: 3000, videos: 412 },
   withCaption: 0,
-  bytes: { done: 9.6 * GB, total: 10 * GB },
+  bytes: { done: 9.6 * GB, total: 10 * GB, over: 12 * GB, left: 0.4 * GB },
   source: 'window',
   dates: true,
   dups: { already: 118, repeats: 0 },

@@ -5,8 +5,8 @@ import { _snapEtaLine, _snapEtaText, _snapRateOf, _snapRemaining, _snapSample } 
 const MINUTE = 60_000;
 
 test('the pace is that of the last minutes of sending, once they tell anything', () => {
-  const hear = (minute: number, done: number, state = run.state) => {
-    _snapSample({ ...run, state, bytes: { done, total: 9 } }, minute * MINUTE);
+  const hear = (minute: number, over: number, state = run.state) => {
+    _snapSample({ ...run, state, bytes: { ...run.bytes, over } }, minute * MINUTE);
     return _snapRateOf(run.runId);
   };
   expect([hear(0, 0), hear(0.5, 600)]).toEqual([null, null]);

@@ -1,10 +1,9 @@
-// How long a run still takes, as far as that can be measured: what landed in the family's cloud over the last minutes, against
-// what is left.
+// How long a run still takes, as far as that can be measured: what it got through over the last minutes, against what is left.
 
 import type { SnapSummary } from '../../shared/bridge/snap-run';
 
-/** When the page heard of it, and how many bytes had landed by then. */
-type Sample = readonly [at: number, done: number];
+/** When the page heard of it, and how many bytes were over by then. What can't go or was there already takes hardly any time. */
+type Sample = readonly [at: number, over: number];
 
 const WINDOW_MS = 15 * 60_000;
 /** Memories land one by one, a long clip after minutes: a shorter look says nothing of the pace. */
@@ -15,9 +14,9 @@ const _snapRates = new Map<string, Sample[]>();
 export function _snapSample({ runId, state, bytes }: SnapSummary, now = Date.now()): void {
   const last = _snapRates.get(runId)?.at(-1);
   // A run that stood still, or counts anew, begins its measure anew.
-  const goesOn = state === 'running' && last && bytes.done >= last[1];
+  const goesOn = state === 'running' && last && bytes.over >= last[1];
   const samples = goesOn ? _snapRates.get(runId)! : [];
-  if (state === 'running') samples.push([now, bytes.done]);
+  if (state === 'running') samples.push([now, bytes.over]);
   while (samples.length > 2 && now - samples[0]![0] > WINDOW_MS) samples.shift();
   _snapRates.set(runId, samples);
 }
@@ -31,7 +30,7 @@ export function _snapRateOf(runId: string): number | null {
 
 /** In bytes; null when that can't be known. */
 export function _snapRemaining({ source, bytes, buffer, queue = [] }: SnapSummary): number | null {
-  if (source !== 'window') return bytes.total > 0 ? Math.max(0, bytes.total - bytes.done) : null;
+  if (source !== 'window') return bytes.left;
   let left = buffer?.used ?? 0;
   for (const { st, total, received } of queue) {
     if (st === 'done') continue;

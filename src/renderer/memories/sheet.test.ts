@@ -33,7 +33,7 @@ const nothingYet: Changes = {
   counts: { queued: 0, media: 0, sent: 0, dup: 0, held: 0 },
   held: {},
   dups: { already: 0, repeats: 0 },
-  bytes: { done: 0, total: 0 },
+  bytes: { done: 0, total: 0, over: 0, left: 0 },
 };
 
 test('a run that sends says what it does, how long it takes and what comes next', () => {

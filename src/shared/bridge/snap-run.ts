@@ -197,7 +197,8 @@ export interface SnapSummary {
   held: Record<string, number>;
   sentKinds: { photos: number; videos: number };
   withCaption: number;
-  bytes: { done: number; total: number };
+  /** `over`: also of what was held or there already, for the pace. `left`: still to be looked at. */
+  bytes: { done: number; total: number; over: number; left: number };
   source: 'window' | 'files';
   /** The export's list of memories was read. */
   dates: boolean;
