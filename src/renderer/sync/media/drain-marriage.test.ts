@@ -139,6 +139,8 @@ test('the host hears what is here, what looks for its record and what may come, 
     { id: 'edit', photo: fileOf('edit-ed'), photoEdited: true },
     { id: 'both', photo: '/edit.jpg', origPhoto: '/orig.jpg', photoEdited: true },
     { id: 'h-1', type: 'health-record', photo: 1 },
+    { id: 'snap', source: 'import', _photoRef: { mediaId: 'snap' } },
+    { id: 'archived', source: 'desktop', _photoRef: { mediaId: 'archived' } },
   ];
   const letters: LettersItem[] = [
     { id: 'lc-late', photo: 1 },
@@ -174,7 +176,7 @@ test('the host hears what is here, what looks for its record and what may come, 
     },
     own: ['lc-late', 'lc-own', 'lc-out', 'h-1'],
     moments: state.events.map(({ id }) => id),
-    lost: ['late'],
+    lost: ['late', 'snap', 'archived'],
     skip: ['gone'],
   });
   _saveDrainLedger({});

@@ -31,6 +31,7 @@ export async function planDrain(
   const moments = await inSlices(state.events, (moment) => {
     if (known.has(moment.id)) Object.assign(heal, unmarried(moment, marryMoment, { ledger }));
     noteMoment(have, moment);
+    if (isFromArchive(moment)) lost[moment.id] = true;
     if (lost[moment.id] && hasOwnFile(moment, ledger)) delete lost[moment.id];
     if (moment.type === 'health-record') own.push(moment.id);
     return moment.id;
@@ -54,6 +55,14 @@ export async function planDrain(
       skip: [...goneIds()].filter((id) => !ids.has(id)),
     },
   };
+}
+
+/**
+ * Whether an archive computer sent it, and its media may lie on the relay alone. To the relay they can be any computer's: those of
+ * one that handed the family over, and what an import sends after its reservation has run out.
+ */
+function isFromArchive({ source = '', _photoRef, _videoRef }: Moment): boolean {
+  return ['import', 'desktop'].includes(source) && !!(_photoRef || _videoRef);
 }
 
 /** Nothing of it is on the relay alone: its file didn't come from there. */
