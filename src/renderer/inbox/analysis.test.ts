@@ -87,7 +87,7 @@ test('an e-mail gets its dates, its folder and the details that a parent looks f
     learn: [],
     keepWorthwhile: true,
     safeToDelete: false,
-    _v: 16,
+    _v: 17,
   });
   expect(it.proposals).toMatchObject([
     { date: '2026-06-19', time: '09:00', ctx: expect.stringContaining('zoo') },
@@ -132,6 +132,23 @@ test.each<[string, Partial<InboxItem>, object]>([
   const it = mail(fields);
   expect(await analyzeEmail(it)).toMatchObject(suggestion);
   expect(needsAnalysis(it)).toBe(false);
+});
+
+test('what a parent forwards goes where the mail of its writer went, and not where she forwarded other mail', async () => {
+  const forwards = (from: string) =>
+    mail({ from: 'hannah@mail.example', subject: 'Fwd: News', text: `> From: ${from}\n> Hello there` });
+  rule('Ava');
+  const { 'office@oakfield.example': ofSchool } = state.memory.senderRules;
+  state.memory.senderRules['hannah@mail.example'] = { ...ofSchool!, child: 'Theo' };
+  const asked = ['Oakfield <office@oakfield.example>', 'Dental <dr@teeth.example>', 'Dr Lindqvist'];
+  const said = await Promise.all(asked.map((from) => analyzeEmail(forwards(from))));
+  expect(
+    said.map(({ folderReason, relatedTo, origSender }) => [folderReason, relatedTo, origSender?.name]),
+  ).toEqual([
+    ["you've filed mail from office@oakfield.example here before", 'Ava', 'Oakfield'],
+    ['', 'family', 'Dental'],
+    ['', 'family', 'Dr Lindqvist'],
+  ]);
 });
 
 test('where such mail was filed before decides, while that folder exists; a recipe goes to the recipes', async () => {

@@ -11,10 +11,8 @@ import {
   composeSummary,
   extractCost,
   extractLocation,
-  extractOriginalSender,
   extractRsvp,
   mayWantSomething,
-  wordsOfMail,
 } from '../../shared/mail-text';
 import { ensureFolders } from '../core/records/ensure-folders';
 import { bringPages } from '../core/records/mail-pages';
@@ -23,11 +21,11 @@ import { saveMemory, state } from '../core/state';
 import { peopleWithEmail } from '../people/contacts';
 import { folderById } from '../sharing/folders';
 import { childNamed, isForAll } from './children';
-import { _isReplyInboxItem } from './item';
+import { _isReplyInboxItem, writerEmail, writerNamed } from './item';
 import { areDatesOld, asWritten, joinDates, readDates } from './proposals';
 
 /** A suggestion of another version is worked out again. */
-const VERSION = 16;
+const VERSION = 17;
 const OWN_RECIPES = 'rl-seed-your';
 
 /**
@@ -74,7 +72,7 @@ function suggestionFor(it: InboxItem): Suggestion {
     cost: extractCost(words),
     rsvp,
     // The cleaned text lacks the lines that name the sender of a forwarded e-mail.
-    origSender: extractOriginalSender(wordsOfMail(it)),
+    origSender: writerNamed(it),
     learn: [],
     keepWorthwhile,
     safeToDelete:
@@ -110,11 +108,12 @@ function folderFor(it: InboxItem, content: string): Choice {
     child: null,
   };
   guarded('senderRule', undefined, () => {
-    const match = matchSenderRule(it.from ?? '');
+    const sender = writerEmail(it);
+    const match = matchSenderRule(sender);
     if (!match) return;
     const { rule, folder } = match;
     Object.assign(choice, { folder: folder.name || rule.folderName, folderId: folder.id });
-    choice.folderReason = `you've filed mail from ${_senderEmail(it.from)} here before`;
+    choice.folderReason = `you've filed mail from ${sender} here before`;
     choice.child = childOfRule(rule) || null;
     rule.lastUsed = Date.now();
     void saveMemory();

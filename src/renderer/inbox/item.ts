@@ -2,7 +2,7 @@
 // `keepMail` (change.ts) then tells, draws and saves them.
 
 import type { DayText, InboxItem, Milliseconds } from '../../shared/document';
-import { refDayFor } from '../../shared/mail-text';
+import { _senderEmail, extractOriginalSender, refDayFor, wordsOfMail } from '../../shared/mail-text';
 import { asTime } from '../../shared/ops-reducer/foreign';
 import { triageTs } from '../../shared/ops-reducer/triage';
 import { isLost } from '../core/records/mail-pages';
@@ -45,6 +45,25 @@ export const REPLY = /^\s*(?:re|aw|sv|antw)\s*(?:\[\d+\]\s*)?:\s*/i;
  */
 export function _isReplyInboxItem({ attachments, isReply, subject = '' }: InboxItem): boolean {
   return !attachments?.length && (!!isReply || REPLY.test(subject));
+}
+
+/** The words of a forwarded e-mail, which some programs quote; blank for any other. */
+function forwardedWords(item: InboxItem): string {
+  return /^\s*fwd?\s*:/i.test(item.subject ?? '') ? wordsOfMail(item).replace(/^> ?/gm, '') : '';
+}
+
+/** Whom an e-mail names as the one who wrote it; null when it names nobody. */
+export function writerNamed(item: InboxItem): { name: string; email: string } | null {
+  return extractOriginalSender(forwardedWords(item) || wordsOfMail(item));
+}
+
+/**
+ * Whose mail it is, to know where more of it goes. A parent forwards that of the school and the dentist alike; blank for a writer
+ * whom such an e-mail names without an address.
+ */
+export function writerEmail(item: InboxItem): string {
+  const writer = extractOriginalSender(forwardedWords(item));
+  return writer ? writer.email : _senderEmail(item.from);
 }
 
 /** The day from which the e-mail's "tomorrow" is counted. */

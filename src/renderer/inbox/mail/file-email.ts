@@ -2,7 +2,7 @@
 // sender is known to belong there. All of that is on disk before the e-mail counts as filed.
 
 import type { Child, Folder, InboxItem, MailFiling, Milliseconds } from '../../../shared/document';
-import { _senderEmail, wordsOfMail } from '../../../shared/mail-text';
+import { wordsOfMail } from '../../../shared/mail-text';
 import { $, toast } from '../../core/basics';
 import { call } from '../../core/hooks';
 import { emitSyncOp } from '../../core/outbox';
@@ -15,7 +15,7 @@ import { _folderIsLocalOnly, folderById, isKeptToAdmin } from '../../sharing/fol
 import { keepsArchive } from '../../sharing/stays-here';
 import { analyzeEmail, needsAnalysis } from '../analysis';
 import { keepMail } from '../change';
-import { markFiled } from '../item';
+import { markFiled, writerEmail } from '../item';
 import { eventNotesFrom } from '../screen/event-notes';
 import { bringWords } from '../pages';
 import { areDatesOld, readDates } from '../proposals';
@@ -98,7 +98,7 @@ async function file(item: InboxItem, choices: Choices): Promise<void> {
       isNew: !known.has(folder) && !isKeptToAdmin(folder.id),
     });
     if (choices.remember !== false)
-      learnSenderFolder(item.from ?? '', folder.id, folder.name ?? '', kid?.name);
+      learnSenderFolder(writerEmail(item), folder.id, folder.name ?? '', kid?.name);
   } catch (error) {
     putBack();
     toast(`Filing failed: ${(error as Error).message}`);
@@ -169,7 +169,7 @@ function tellOfFiling(
   folder: Folder,
   { summary, childName, at }: { summary: string; childName: string; at: Milliseconds },
 ): void {
-  const { relayId, subject = '', attachments = [], from, fromName = '' } = item;
+  const { relayId, subject = '', attachments = [], fromName = '' } = item;
   // Nothing in such a folder leaves this computer.
   if (!relayId || _folderIsLocalOnly(folder.id)) return;
   try {
@@ -185,7 +185,7 @@ function tellOfFiling(
       childName,
       dates: [],
       notes: eventNotesFrom(item),
-      senderEmail: _senderEmail(from),
+      senderEmail: writerEmail(item),
       senderName: fromName,
       updatedAt: at,
     });

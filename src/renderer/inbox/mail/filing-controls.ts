@@ -1,7 +1,6 @@
 // Below the suggestions of an open e-mail: under which child and in which folder it goes, and the button that files it.
 
 import type { InboxItem, Suggestion } from '../../../shared/document';
-import { _senderEmail } from '../../../shared/mail-text';
 import { $ } from '../../core/basics';
 import { guessFolderIcon } from '../../core/records/folder-types';
 import { html, render, type Html } from '../../core/markup';
@@ -10,6 +9,7 @@ import { state } from '../../core/state';
 import { folderById } from '../../sharing/folders';
 import { busy } from './busy';
 import { childNamed, isForAll } from '../children';
+import { writerEmail } from '../item';
 import { _currentEmailId } from './opened';
 
 const NEW_FOLDER = '__newfolder__';
@@ -24,9 +24,9 @@ export interface Choices {
 }
 
 export function filingControls(item: InboxItem, suggestion: Suggestion): Html {
-  const { id, from, attachments = [] } = item;
+  const { id, attachments = [] } = item;
   const { folderReason, relatedTo } = suggestion;
-  const sender = _senderEmail(from);
+  const sender = writerEmail(item);
   const child = childNamed(relatedTo)?.name ?? '';
   const files = attachments.length;
   return html`<div class="pickers" data-key="pickers" data-live>

@@ -26,7 +26,7 @@ const mail = (id: string, more: Partial<InboxItem> = {}): InboxItem => ({
   text: 'Come!',
   ...more,
 });
-const suggestion = { _v: 16, tldr: 'The fair', relatedTo: 'ava' };
+const suggestion = { _v: 17, tldr: 'The fair', relatedTo: 'ava' };
 
 beforeEach(() => {
   fakeBridge({ 'storage:set': () => true, 'calendar:add-event': (event) => ({ id: 'e', ...event }) });

@@ -1,11 +1,12 @@
 // Who an e-mail is from, as the family knows them, and how a sender becomes one of its contacts.
 
 import type { InboxItem } from '../../../shared/document';
-import { _senderEmail, extractOriginalSender, wordsOfMail } from '../../../shared/mail-text';
+import { _senderEmail } from '../../../shared/mail-text';
 import { toast, uid } from '../../core/basics';
 import { bringPages } from '../../core/records/mail-pages';
 import { state } from '../../core/state';
 import { addContact, peopleWithEmail } from '../../people/contacts';
+import { writerNamed } from '../item';
 import { drawInbox, drawSuggestion, itemById } from './record';
 
 export function getContactName(address: string | undefined): string {
@@ -21,7 +22,7 @@ export function writerOf(item: InboxItem): { name: string; email: string } {
   const { from, fromName } = item;
   const email = _senderEmail(from);
   const name = fromName?.includes('@') ? '' : fromName;
-  return extractOriginalSender(wordsOfMail(item)) ?? { name: name || email, email };
+  return writerNamed(item) ?? { name: name || email, email };
 }
 
 export async function saveSenderAsContact(id: string): Promise<void> {

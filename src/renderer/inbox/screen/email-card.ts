@@ -4,6 +4,7 @@ import type { InboxItem } from '../../../shared/document';
 import { call, type Hooks } from '../../core/hooks';
 import { html, type Html } from '../../core/markup';
 import { matchSenderRule } from '../../core/family/sender-rules';
+import { writerEmail } from '../item';
 import { calendarBanner } from './calendar-banner';
 import { bin, deed, startOf, unreadDot, whoLine } from './card-parts';
 import { proposalRows } from './proposal-rows';
@@ -42,11 +43,11 @@ export function emailCard(item: InboxItem, sender: Html, time: string, isRead: b
   </article>`;
 }
 
-function quickFileButton({ id, from = '' }: InboxItem): Html | null {
-  const match = matchSenderRule(from);
+function quickFileButton(item: InboxItem): Html | null {
+  const match = matchSenderRule(writerEmail(item));
   if (!match || (match.rule.hitCount ?? 0) < HABIT) return null;
   const { folder } = match;
-  return leadTo('quickFile', id, `📥 File in ${folder.icon || '📁'} ${folder.name}`, {
+  return leadTo('quickFile', item.id, `📥 File in ${folder.icon || '📁'} ${folder.name}`, {
     look: 'good',
     hint: 'You usually file mail from this sender here',
     folder: folder.id,

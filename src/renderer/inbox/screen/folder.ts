@@ -4,6 +4,7 @@ import type { InboxItem } from '../../../shared/document';
 import { call } from '../../core/hooks';
 import { matchSenderRule } from '../../core/family/sender-rules';
 import { folderByWords } from '../analysis';
+import { writerEmail } from '../item';
 import { itemById, keepSilently } from './record';
 
 const OTHERWISE = 'Letters & Cards';
@@ -11,7 +12,7 @@ const OTHERWISE = 'Letters & Cards';
 /** Where its sender's mail went before, or else where its words point. */
 export function suggestFolderForEmail(item: InboxItem): string {
   try {
-    const known = matchSenderRule(item.from ?? '')?.folder.name;
+    const known = matchSenderRule(writerEmail(item))?.folder.name;
     return known || folderByWords(item, item.text ?? '').folder || OTHERWISE;
   } catch (error) {
     console.warn('No folder could be suggested for an e-mail:', error);
