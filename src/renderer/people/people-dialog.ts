@@ -206,7 +206,7 @@ function rowOf(person?: Person): Html {
   return html`<li ${id && html`data-id="${id}"`}>
     ${field('name', 'Name', name)}
     <select name="relationship" class="field" aria-label="Relationship">
-      ${relationOptions(relationship || 'grandparent')}
+      ${relationOptions(relationship || (id ? 'other' : 'grandparent'))}
     </select>
     ${field('email', 'email', email)} ${field('mobile', 'mobile', mobile)}
     <div class="row">

@@ -77,6 +77,8 @@ test('saving all contacts deletes those taken off the list, and none that arrive
     { id: 'coach', name: 'Coach', email: 'coach@mail.example', canReceive: true },
   ];
   openPeople();
+  // Nobody has said how he belongs to the family.
+  expect(words(row('sam').querySelector('[selected]'))).toBe('Other');
   write('nan@mail.example', row('nan').querySelector('[name="email"]'));
   write('8', row('sam').querySelector('[name="mobile"]'));
   write(' ', row('old').querySelector('[name="name"]'));
