@@ -15,6 +15,8 @@ import { FACE } from './page-styles';
 import { shareUrl } from './referral-code';
 import { openShare } from './share';
 
+const HALF_A_YEAR = 182;
+
 const STYLES = `
 body { margin: 0; padding: 44px 40px 36px; background: #fbf0dc; font: 21px/1.45 ${FACE}; color: #2e261b; text-align: center }
 .sign { font-size: 74px; line-height: 1.1 }
@@ -34,7 +36,9 @@ export async function birthdayMemory(personId: string): Promise<void> {
     (each) => isPicture(_photoSrc(each.photo)) && mayLeave(each, 'anyone'),
   );
   const photo = moment ? await readable(_photoSrc(moment.photo)).catch(() => '') : '';
-  const age = nextBirthday(personDob(person))?.turning;
+  const { turning = 0, days = 0 } = nextBirthday(personDob(person)) ?? {};
+  // A card that is late belongs to the last birthday.
+  const age = days > HALF_A_YEAR ? turning - 1 : turning;
   const words = moment && wordsOf(moment);
   const qr = await codeFor(shareUrl());
   openShare({

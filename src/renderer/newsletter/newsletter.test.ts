@@ -534,7 +534,8 @@ test('a phone’s issue goes to the subscribers, with the photos of this compute
 });
 
 test('a birthday card shows the newest moment that its receiver was part of and that is neither private nor of somebody’s health', async () => {
-  Object.assign(state.people[0]!, { name: 'Nana & Co', dob: '1959-06-20' });
+  // A day late.
+  Object.assign(state.people[0]!, { name: 'Nana & Co', dob: '1959-06-19' });
   state.events = [
     moment('a', { ts: '2026-01-01T10:00', tags: ['nana'] }),
     moment('b', { ts: '2026-02-01T10:00', tags: ['nana'], text: 'Hats <3' }),
