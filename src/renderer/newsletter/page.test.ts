@@ -51,7 +51,7 @@ test('answers reach the family by mail, or the app while it has no address', () 
     issue([{ kidId: 'k7' }], { code: 'AVA1', commentTo: 'us@in' }),
   );
   expect([letter, learn, site]).toEqual([
-    'kinhaven://write-letter/k7',
+    'mailto:us%40in?subject=Re%3A%20Us%20%E2%80%94%20January%202026',
     'https://kinhaven.example/welcome',
     'https://kinhaven.example/?ref=AVA1',
   ]);

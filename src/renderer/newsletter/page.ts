@@ -74,12 +74,23 @@ function footOf(issue: Issue): string {
     `<tr><td align="center"><a class="${look}" href="${escHtml(address)}">${words}</a></td></tr>`;
   return `${RULE}<p><b>Kinhaven ✨</b></p><p>Your family's second brain</p>
 <table class="reply" role="presentation" align="center" cellpadding="0" cellspacing="0" border="0">
-${row('do', `kinhaven://write-letter/${child}`, '📝 Write a letter')}
+${row('do', letterAddress(issue, child), '📝 Write a letter')}
 ${row('do', commentAddress(issue, child), '💬 Comment on these photos')}
 ${row('more', new URL('/welcome', site).href, '✨ Learn about Kinhaven')}
 </table>
 ${qr && `<img class="qr" src="${escHtml(qr)}" alt="">`}
 <p>Made with ❤️ in Kinhaven — a private family archive that starts on your phone.<br>Want your own? ${qr ? 'Scan the code, or visit' : 'Visit'} <a href="${escHtml(shareUrl(code))}">${escHtml(site.host)}</a>.</p>`;
+}
+
+/**
+ * By mail: few of those who get the newsletter have the app, and for the others its own links lead nowhere. As an answer, which the
+ * inbox keeps and offers to put among the letters.
+ */
+function letterAddress(issue: Issue, child: string): string {
+  const { commentTo } = issue;
+  return commentTo
+    ? `mailto:${encodeURIComponent(commentTo)}?subject=${encodeURIComponent(`Re: ${subjectOf(issue)}`)}`
+    : `kinhaven://write-letter/${child}`;
 }
 
 function commentAddress(issue: Issue, child: string): string {
