@@ -56,7 +56,7 @@ function quickFileButton(item: InboxItem): Html | null {
 
 export type Elsewhere = Extract<keyof Hooks, 'openEmailModal' | 'allowKinhavenSuggest' | 'quickFile'>;
 
-function leadTo(
+export function leadTo(
   hook: Elsewhere,
   id: string,
   label: string,

@@ -357,6 +357,8 @@ test('a reply is kept as a letter, and only then does the relay let it go', asyn
   mail({ subject: 'Re: With a photo', attachments: [{ id: 'a' }] });
   switchView('inbox');
   expect([...document.querySelectorAll('.mail .tag')].map(words)).toEqual(['💌 reply', '📧 email']);
+  // It may be longer than its card shows.
+  expect(document.querySelector('.reply [data-deed="openEmailModal"]')).not.toBe(null);
   document.querySelector<HTMLSelectElement>('.reply select')!.value = 'ava';
   disk.full = 'lettersCards';
   await press('💌 Save to Letters & Cards');

@@ -5,6 +5,7 @@ import { wordsOfMail } from '../../../shared/mail-text';
 import { html, type Html } from '../../core/markup';
 import { state } from '../../core/state';
 import { deed, startOf, unreadDot, whoLine } from './card-parts';
+import { leadTo } from './email-card';
 import { letterOf } from './reply';
 
 const BODY = 800;
@@ -27,6 +28,7 @@ export function renderReplyCard(item: InboxItem, sender: Html, time: string, isR
         ${state.family.map((each) => html`<option value="${each.id}" ${each.id === whose && 'selected'}>${each.name}</option>`)}
       </select>
       ${deed('saveInboxReplyAsLetter', id, '💌 Save to Letters & Cards')}
+      ${leadTo('openEmailModal', id, '👁 View')}
       <div class="row">${deed('deleteInboxItem', id, '🗑 Delete', { look: 'bad' })}</div>
     </div>
   </article>`;
