@@ -1,10 +1,13 @@
-// Mail that nobody dealt with leaves the inbox after 30 days. What was filed or done stays for good.
+// Mail that nobody dealt with leaves the inbox after 30 days. What was filed or done stays for good, and so does what relatives
+// wrote back: a parent may have read it there, and never thought of saving it.
 
 import type { InboxItem, Milliseconds } from '../../../shared/document';
+import { _senderEmail } from '../../../shared/mail-text';
 import { toast } from '../../core/basics';
 import { state } from '../../core/state';
+import { peopleWithEmail } from '../../people/contacts';
 import { hasHeardFamily } from '../heard';
-import { _inboxHandled, isWaiting } from '../item';
+import { _inboxHandled, isWaiting, REPLY } from '../item';
 import { removeMail } from './dealt-with';
 import { drawInbox } from './record';
 
@@ -34,7 +37,18 @@ export async function _inboxHousekeep(now: Milliseconds = Date.now()): Promise<n
  * its days from then on.
  */
 export function _inboxStaleIds(inbox: readonly InboxItem[], now: Milliseconds): string[] {
-  return inbox.filter((item) => item.id && !_inboxHandled(item) && !isWaiting(item, now)).map(({ id }) => id);
+  const isOver = (item: InboxItem): boolean =>
+    !_inboxHandled(item) && !isWaiting(item, now) && !isOfRelative(item);
+  return inbox.filter((item) => item.id && isOver(item)).map(({ id }) => id);
+}
+
+/**
+ * By the relay's mark, or an answer of a contact, also by the newsletter's button for comments. Schools and shops write "Re:" as
+ * well.
+ */
+function isOfRelative({ isReply, subject = '', from }: InboxItem): boolean {
+  const isAnswer = REPLY.test(subject) || subject.startsWith('Comment on ');
+  return !!isReply || (isAnswer && peopleWithEmail(_senderEmail(from)).length > 0);
 }
 
 function lastPass(): Milliseconds {

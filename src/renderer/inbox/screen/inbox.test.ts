@@ -439,8 +439,11 @@ test('once a day, mail that nobody dealt with for 30 days is tidied away', async
   const dated = (age: number) => new Date(now - age).toISOString();
   mail({ subject: 'Just 30 days', date: dated(30 * DAY) });
   mail({ subject: 'Old', date: dated(30 * DAY + 1), relayId: 'r-old' });
-  mail({ subject: 'Older', date: dated(31 * DAY), relayId: 'r-older' });
+  mail({ subject: 'Re: Your order', date: dated(31 * DAY), relayId: 'r-older' });
   mail({ subject: 'Filed', date: dated(400 * DAY), filed: true });
+  mail({ subject: 'Comment', date: dated(40 * DAY), isReply: true, attachments: [{ id: 'lake' }] });
+  mail({ subject: 'Re: The lake', date: dated(40 * DAY), from: 'nan@mail.example' });
+  mail({ subject: 'Comment on Us — June 2026', date: dated(40 * DAY), from: 'nan@mail.example' });
   mail({ subject: 'Undated', date: 'soon' });
   mail({ subject: 'Taken back', date: dated(90 * DAY), reopenedAt: now - DAY });
   expect(await _inboxHousekeep(now)).toBe(0);
@@ -451,7 +454,7 @@ test('once a day, mail that nobody dealt with for 30 days is tidied away', async
   switchView('inbox');
   await settled();
   expect(state.inbox.map(({ subject }) => subject)).not.toContain('Old');
-  expect([state.inbox.length, dropped, told()]).toEqual([4, ['r-old', 'r-older'], ['delete', 'delete']]);
+  expect([state.inbox.length, dropped, told()]).toEqual([7, ['r-old', 'r-older'], ['delete', 'delete']]);
   expect(said()).toBe('2 old emails tidied away — the inbox keeps mail for 30 days');
   expect(disk.saves.toSorted()).toEqual(['config', 'dismissedEmails', 'inbox', 'listOps']);
   expect(_inboxStaleIds(state.inbox, now + 31 * DAY)).toHaveLength(2);
