@@ -3,6 +3,7 @@
 
 import { MONTHS } from '../../shared/days';
 import { escHtml } from '../../shared/escape';
+import { COMMENT_HINT } from '../../shared/mail-text';
 import { labelOf, monthOf, nlColumnSplit, photosOf, subjectOf, type Issue, type IssueItem } from './issue';
 import { ISSUE, PAGE } from './page-styles';
 import { shareUrl } from './referral-code';
@@ -13,7 +14,7 @@ const ALONE = 460;
 
 export const RULE = '<hr color="#c39a45" size="1">';
 
-const COMMENT = 'Write your comment about the photos here — it goes straight to the family.\n\n';
+const COMMENT = `${COMMENT_HINT}\n\n`;
 
 export function renderNewsletterHTML(issue: Issue): string {
   const { title, items } = issue;

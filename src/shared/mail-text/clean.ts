@@ -3,6 +3,7 @@ import type { DayText, InboxItem } from '../document';
 import { MONTH, WEEKDAY } from '../date-engine/words';
 import { _ymdLocal } from '../days';
 import { character, decodeCharacters } from './entities';
+import { HINT } from './kinhaven-mail';
 import { replaceBetween, withoutElements } from './markup';
 
 /** What an e-mail brings: its text, its HTML for when there is no text, and the text read from its attachments. */
@@ -35,7 +36,7 @@ export function cleanEmailText(src: EmailSource | null | undefined, opts?: Readi
   const seen = new Set<string>();
   const kept: string[] = [];
   let total = 0;
-  const lines = raw.split('\n');
+  const lines = (asPhones ? raw : raw.replace(HINT, '')).split('\n');
   for (const rawLine of asPhones ? lines : withoutHeaders(rejoined(lines), body !== text)) {
     // Zero-width blanks and the places of embedded objects count as blanks.
     const line = rawLine.replace(/[\s\u200b\ufffc]+/g, ' ').trim();

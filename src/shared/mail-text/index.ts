@@ -19,6 +19,7 @@ export {
   extractRsvp,
 } from './extractors';
 export {
+  COMMENT_HINT,
   _khDeskFromKinhaven,
   _khDeskMarkedKinhaven,
   _khDeskShareLinkId,

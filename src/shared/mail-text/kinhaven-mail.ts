@@ -34,15 +34,30 @@ export function textOfPage(html: string): string {
   return replaceBetween(shown, '<', '>', (tag) => (ENDS_LINE.test(tag.trim()) ? '\n' : ' '));
 }
 
+/** What the newsletter writes into the mail of whoever comments on its photos. Most leave it there. */
+export const COMMENT_HINT = 'Write your comment about the photos here — it goes straight to the family.';
+export const HINT = new RegExp(COMMENT_HINT.replaceAll(' ', '\\s+'));
+
 /** What its writer wrote, also where that came as a page alone. */
-export function wordsOfMail({ text = '', html = '' }: Pick<InboxItem, 'text' | 'html'>): string {
-  if (text.trim()) return text.trim();
+export function wordsOfMail(mail: Pick<InboxItem, 'text' | 'html'>): string {
+  const { text = '', html = '' } = mail;
+  if (text.trim()) return text.replace(HINT, '').trim();
+  let known = pages.get(mail);
+  if (known?.html !== html) pages.set(mail, (known = { html, words: wordsOfPage(html) }));
+  return known.words;
+}
+
+/** The inbox asks for them each time it is drawn. */
+const pages = new WeakMap<object, { html: string; words: string }>();
+
+function wordsOfPage(html: string): string {
   const page = textOfPage(withoutElements(html, ['head']).replace(/\s+/g, ' '));
   const lines = plain(page)
     .split('\n')
     .map((line) => line.replace(/\s+/g, ' ').trim());
   return lines
     .join('\n')
+    .replace(HINT, '')
     .replace(/\n{3,}/g, '\n\n')
     .trim();
 }

@@ -30,7 +30,8 @@ test('HTML is read without styles, scripts and comments, and only when there is 
 });
 
 test('only what the sender wrote is left, once', () => {
-  const text = `Begin forwarded message:
+  const text = `Write your comment about the photos here — it goes straight to the family. What hats!
+Begin forwarded message:
 From: office@oakfield.example
 Date: Thursday 5 March 2026
 Subject: Hats
@@ -43,7 +44,7 @@ data:image/png;base64,AAAA"
 Sent from my iPhone
 Disclaimer: this e-mail is confidential
 5 March`;
-  expect(cleanEmailText({ text })).toBe('Disclaimers apply\nBring a hat\n"');
+  expect(cleanEmailText({ text })).toBe('What hats!\nDisclaimers apply\nBring a hat\n"');
   const header = 'From: Jo\nDate: 4 January 2027\nSubject: Tea\nTo: Mia\nCc:\n\n';
   expect(cleanEmailText({ text: `${header}Come on 5 March` })).toBe('Come on 5 March');
   expect(cleanEmailText({ text: `${header}Date: 5 March\nFrom: 9am\nTo: Ava` })).toBe('5 March\n9am');

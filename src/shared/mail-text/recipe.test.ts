@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { InboxItem } from '../document';
 import { defaultSettings } from '../settings';
-import { _khDeskShareLinkId, _khDeskText, wordsOfMail } from './kinhaven-mail';
+import { _khDeskShareLinkId, _khDeskText, COMMENT_HINT, wordsOfMail } from './kinhaven-mail';
 import { _khDeskIsRecipe, _khDeskParseRecipe } from './recipe';
 
 const mail = (fields: Partial<InboxItem>): InboxItem => ({ id: 'm1', ...fields });
@@ -126,6 +126,8 @@ test.each([
     'Dear all,\n\nwhat a month',
   ],
   [{}, ''],
+  // Broken by her mail program.
+  [{ text: `${COMMENT_HINT.replace(/ (?=\w+\.$)/, '\n')}\n\nWhat a rocket!` }, 'What a rocket!'],
 ])('what somebody wrote: %o', (it, words) => expect(wordsOfMail(it)).toBe(words));
 
 test('the text of an e-mail follows what it holds', () => {
