@@ -353,7 +353,12 @@ test('suggested dates go onto the calendar for their child, are set aside, and c
 });
 
 test('a reply is kept as a letter, and only then does the relay let it go', async () => {
-  mail({ subject: 'RE [3]: Lovely photos', from: 'nan@mail.example', html: '<p>Dear all', relayId: 'r1' });
+  const { date = '' } = mail({
+    subject: 'RE [3]: Lovely photos',
+    from: 'nan@mail.example',
+    html: '<p>Dear all',
+    relayId: 'r1',
+  });
   mail({ subject: 'Re: With a photo', attachments: [{ id: 'a' }] });
   switchView('inbox');
   expect([...document.querySelectorAll('.mail .tag')].map(words)).toEqual(['💌 reply', '📧 email']);
@@ -377,6 +382,7 @@ test('a reply is kept as a letter, and only then does the relay let it go', asyn
       subject: 'Lovely photos',
       text: 'Dear all',
       scope: 'shared',
+      createdAt: Date.parse(date),
     },
   ]);
   await press('Filed & done 1');

@@ -51,10 +51,13 @@ function letterIdOf({ relayId, id }: Pick<InboxItem, 'relayId' | 'id'>): string 
 }
 
 function wordsOf(item: InboxItem): LetterFields {
-  const { from, subject = '' } = item;
+  const { from, subject = '', date = '' } = item;
+  const createdAt = Date.parse(date);
   return {
     from: getContactName(from),
     subject: subject.replace(REPLY, ''),
     text: wordsOfMail(item),
+    // It is a letter of its day, whenever a parent saves it.
+    ...(createdAt && { createdAt }),
   };
 }
