@@ -6,7 +6,7 @@ import { writeDate } from '../core/dates';
 import { html, type Html } from '../core/markup';
 import { initialOf } from './avatar';
 import { nextBirthday, personDob } from './birthdays';
-import { eventsWithPerson } from './contacts';
+import { eventsWithPerson, numberOf } from './contacts';
 import { phoneNumber } from './messages';
 import { relationLabel } from './relations';
 
@@ -14,7 +14,7 @@ import { relationLabel } from './relations';
 const SOON = 30;
 
 export function contactCard(person: Person, moments = eventsWithPerson(person.id).length): Html {
-  const { id, name, email, mobile, canReceive, relationship } = person;
+  const { id, name, email, canReceive, relationship } = person;
   return html`<article class="card fam-card" data-key="${id}">
     <button class="open" data-do="openPerson" data-id="${id}">
       <span class="avatar fam-initial" aria-hidden="true">${initialOf(name)}</span>
@@ -32,7 +32,7 @@ export function contactCard(person: Person, moments = eventsWithPerson(person.id
     <div class="acts">
       ${email && html`<button data-do="messagePerson" data-id="${id}" data-by="email">✉ Email</button>`}
       ${
-        phoneNumber(mobile) &&
+        phoneNumber(numberOf(person)) &&
         html`<button data-do="messagePerson" data-id="${id}" data-by="sms">💬 Text</button>`
       }
       ${

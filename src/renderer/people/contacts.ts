@@ -30,6 +30,11 @@ export function keepName(id: string, told = ''): void {
   if (name) put((state.config._formerNames ??= {}), id, name);
 }
 
+/** Phones write it into a field of their own. */
+export function numberOf({ phone, mobile }: Person): string {
+  return phone || mobile || '';
+}
+
 /** All who have this address: some couples share one. */
 export function peopleWithEmail(email: string): Person[] {
   const wanted = email.trim().toLowerCase();

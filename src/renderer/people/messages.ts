@@ -4,20 +4,21 @@ import type { Leaving } from '../../shared/leaving';
 import { toast } from '../core/basics';
 import { shareUrl } from '../newsletter/referral-code';
 import { byHand } from '../sharing/door';
-import { personById } from './contacts';
+import { numberOf, personById } from './contacts';
 import { familyLabel } from './family-label';
 
 /** A text to somebody without a number becomes an e-mail. */
 export async function messagePerson(id: string, channel: string): Promise<void> {
   const person = personById(id);
   if (!person) return;
-  const { name, email, mobile } = person;
-  const number = phoneNumber(mobile);
+  const { name, email } = person;
+  const written = numberOf(person);
+  const number = phoneNumber(written);
   if (channel === 'sms' && number)
     await openOutside(
       byHand(`sms:${number}`),
       `Opening a text to ${name} — type and send from your phone/Messages`,
-      `This computer has no program for text messages. ${name}’s number is ${mobile}`,
+      `This computer has no program for text messages. ${name}’s number is ${written}`,
     );
   else if (email) await openOutside(byHand(mailTo(email)), `Opening an email to ${name}`, noMail(email));
 }

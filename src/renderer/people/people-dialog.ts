@@ -12,7 +12,7 @@ import { state } from '../core/state';
 import { suggestAgain } from '../core/views';
 import { CADENCES } from '../moments/readiness';
 import { keepChange } from '../sharing/change';
-import { drawPeople, emitPersonDelete, emitPersonUpsert, personById, tellAgain } from './contacts';
+import { drawPeople, emitPersonDelete, emitPersonUpsert, numberOf, personById, tellAgain } from './contacts';
 import { watchReceivers } from './left-newsletter';
 import { inviteToFollow } from './messages';
 import { addressesAreWhole, openForm, relationOptions, takeTyped, toggle, type Typed } from './typed';
@@ -192,7 +192,7 @@ function frame(): Html {
 }
 
 function rowOf(person?: Person): Html {
-  const { id, name, relationship, email, mobile, canReceive, canContribute } = person ?? { canReceive: true };
+  const { id, name, relationship, email, canReceive, canContribute } = person ?? { canReceive: true };
   const field = (key: string, label: string, value: string | undefined): Html =>
     html`<input
       name="${key}"
@@ -208,7 +208,7 @@ function rowOf(person?: Person): Html {
     <select name="relationship" class="field" aria-label="Relationship">
       ${relationOptions(relationship || (id ? 'other' : 'grandparent'))}
     </select>
-    ${field('email', 'email', email)} ${field('mobile', 'mobile', mobile)}
+    ${field('email', 'email', email)} ${field('mobile', 'mobile', person && numberOf(person))}
     <div class="row">
       ${toggle('flipPmSwitch', 'canReceive', '📬 Gets the newsletter', !!canReceive)}
       ${toggle('flipPmSwitch', 'canContribute', '✉️ Can reply by email', !!canContribute)}

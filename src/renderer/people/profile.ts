@@ -21,6 +21,7 @@ import {
   emitPersonDelete,
   emitPersonUpsert,
   eventsWithPerson,
+  numberOf,
   personById,
   tellAgain,
 } from './contacts';
@@ -129,7 +130,7 @@ function read(): Typed & { dob: string } {
 }
 
 function profileOf(person: Person): Html {
-  const { name, relationship, email, mobile, address } = person;
+  const { name, relationship, email, address } = person;
   const moments = eventsWithPerson(person.id);
   return html`<div class="fam-head">
       <span class="avatar fam-initial" aria-hidden="true">${initialOf(name)}</span>
@@ -149,7 +150,7 @@ function profileOf(person: Person): Html {
       )}
       ${field('Birthday', dateField({ id: 'ppDob', value: personDob(person), isBirthday: true }))}
       ${field('Email', html`<input id="ppEmail" class="field" inputmode="email" value="${email}" />`)}
-      ${field('Mobile', html`<input id="ppMobile" class="field" value="${mobile}" />`)}
+      ${field('Mobile', html`<input id="ppMobile" class="field" value="${numberOf(person)}" />`)}
       ${field(
         'Address',
         html`<input

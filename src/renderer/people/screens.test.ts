@@ -173,7 +173,9 @@ test('leaving a dialog with something written in it asks first', () => {
 });
 
 test('a profile writes a phone’s birthday into both fields and keeps a relationship that it doesn’t know', async () => {
-  state.people = [{ id: 'nan', name: 'Nan', relationship: 'partner', birthday: dayFrom(20, 60) }];
+  state.people = [
+    { id: 'nan', name: 'Nan', relationship: 'partner', birthday: dayFrom(20, 60), phone: '04 1' },
+  ];
   openPerson('nan');
   expect(words($('personVeil')?.querySelector('.fam-head p'))).toMatch(
     /^Contact · turns 60 on \d+ [A-Z][a-z]+$/,
@@ -189,9 +191,10 @@ test('a profile writes a phone’s birthday into both fields and keeps a relatio
 
   openPerson('nan');
   write('', 'ppDob');
+  write('04 2', 'ppMobile');
   press('Save');
   await settled();
-  expect(disk.people).toMatchObject([{ dob: null, birthday: '' }]);
+  expect(disk.people).toMatchObject([{ dob: null, birthday: '', phone: '04 2' }]);
 
   // Nothing was changed: what another device has changed, and not sent yet, stays later than this.
   const { updatedAt } = state.people[0]!;
@@ -212,7 +215,7 @@ test('the family screen sorts contacts by how they belong to the family, and sho
   state.family = [{ id: 'k1', name: 'Ava', dob: dayFrom(-400, 2) }];
   state.events = [{ id: 'm1', tags: ['bob'] }];
   state.people = [
-    { id: 'bob', name: '<i>Bob</i>', relationship: 'family', dob: dayFrom(40, 30), mobile: '04 1' },
+    { id: 'bob', name: '<i>Bob</i>', relationship: 'family', dob: dayFrom(40, 30), phone: '04 1' },
     { id: 'coach', name: 'Coach', relationship: 'coach' },
     {
       id: 'nan',

@@ -25,11 +25,12 @@ export interface Typed {
  */
 export function takeTyped(person: Person, typed: Typed, shown: Partial<Typed> = {}): boolean {
   const before = { ...person };
-  Object.assign(person, { ...typed, ...before, ...changedFields(typed, shown) });
+  const changed = changedFields(typed, shown);
+  Object.assign(person, { ...typed, mobile: '', ...before, ...changed });
   person.relationship ||= typed.relationship;
-  // Phones read their own field first.
-  if (person.mobile !== (before.mobile ?? '')) person.phone = person.mobile;
-  return (Object.keys(typed) as (keyof Typed)[]).some((field) => person[field] !== (before[field] ?? ''));
+  if (changed.mobile !== undefined) person.phone = changed.mobile;
+  const isNew = (field: keyof Typed | 'phone'): boolean => (person[field] ?? '') !== (before[field] ?? '');
+  return isNew('phone') || (Object.keys(typed) as (keyof Typed)[]).some(isNew);
 }
 
 /**

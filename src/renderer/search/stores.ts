@@ -11,6 +11,7 @@ import { pathOf } from '../letters/tree';
 import { fmtDue } from '../lists/todo';
 import { fateOf } from '../moments/newsletter';
 import { personDob } from '../people/birthdays';
+import { numberOf } from '../people/contacts';
 import { RELATIONS } from '../people/relations';
 import { _sStr, hayOf, madeOnce, SNIPPET, type SearchRecord, type Target } from './records';
 
@@ -147,7 +148,7 @@ function personRecord(person: Person): SearchRecord {
     ts: 0,
     icon: '👤',
     title: name || 'Contact',
-    subtitle: _sStr(relation, email, mobile || phone, born && `· 🎂 ${born}${age && ` · ${age}`}`),
+    subtitle: _sStr(relation, email, numberOf(person), born && `· 🎂 ${born}${age && ` · ${age}`}`),
     snippet: '',
     hay: hayOf(
       name,
