@@ -96,6 +96,8 @@ export async function toggleTodo(id: string): Promise<void> {
   item.doneAt = item.done ? Date.now() : 0;
   stamp(item);
   if (item.done) await dropDate(item);
+  // Ticked by mistake, it is due all the same.
+  else if (item.due) await bringDate(item);
   // Another device may have changed or deleted it while the calendar was written.
   if (todoById(id) === item) emitListOp({ domain: 'todo', op: 'item', item });
   if (item.done && item.listId) await pruneTodoDone(item.listId);
@@ -174,11 +176,7 @@ export async function changeTodo(id: string, fields: Partial<Words>, shown: Word
   if (!due) await dropDate(item);
   else if (entry) await calendarTakes(item, () => reviseCalEvent(entry.id, () => inCalendar(news)));
   // A parent may have deleted it in the calendar: a new date puts it back there, new words alone don't.
-  else if (!done && ('due' in news || 'time' in news)) {
-    // The same entry as the other parent's, who may be giving it a date too. With a number at its end it would be one of a series.
-    item.calEventId ??= `cal-${item.id}-due`;
-    await calendarTakes(item, addDate);
-  }
+  else if (!done && ('due' in news || 'time' in news)) await bringDate(item);
   if (todoById(id) === item) tellTodo(item);
   // It is edited from the timeline.
   refresh('timeline');
@@ -199,6 +197,12 @@ async function calendarTakes(item: TodoItem, write: (item: TodoItem) => Promise<
       return true;
     });
   }
+}
+
+/** The same entry as the other parent's, who may be giving it a date too. With a number at its end it would be one of a series. */
+async function bringDate(item: TodoItem): Promise<void> {
+  item.calEventId ??= `cal-${item.id}-due`;
+  await calendarTakes(item, addDate);
 }
 
 async function addDate(item: TodoItem): Promise<void> {
