@@ -151,6 +151,20 @@ test('what a parent forwards goes where the mail of its writer went, and not whe
   ]);
 });
 
+test.each([
+  ['Date: Fri, 5 Jun 2026 at 16:10', '2026-06-06'],
+  ['*Sent:* Friday, June 5, 2026 4:10 PM', '2026-06-06'],
+  // By day or by month first? And that of an older e-mail is another day.
+  ['Sent: 05/06/2026 16:10\nDate: Mon, 1 Jun 2026', '2026-06-11'],
+  // That of the party, which stands below.
+  ['Date: Saturday 20 June 2026', '2026-06-11'],
+])('"tomorrow" in an e-mail that is forwarded days later, with "%s"', async (header, date) => {
+  const text = `From: Oakfield <office@oakfield.example>\n${header}\nSubject: Pool\n\nSwimming starts tomorrow at 9 am.`;
+  const item = mail({ subject: 'Fwd: Pool', text, date: '2026-06-10T12:00:00Z' });
+  await analyzeEmail(item);
+  expect(item.proposals).toContainEqual(expect.objectContaining({ date, time: '09:00' }));
+});
+
 test('where such mail was filed before decides, while that folder exists; a recipe goes to the recipes', async () => {
   rule('Ava');
   const reason = "you've filed mail from office@oakfield.example here before";

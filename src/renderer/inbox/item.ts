@@ -2,7 +2,13 @@
 // `keepMail` (change.ts) then tells, draws and saves them.
 
 import type { DayText, InboxItem, Milliseconds } from '../../shared/document';
-import { _senderEmail, extractOriginalSender, refDayFor, wordsOfMail } from '../../shared/mail-text';
+import {
+  _senderEmail,
+  dayWritten,
+  extractOriginalSender,
+  refDayFor,
+  wordsOfMail,
+} from '../../shared/mail-text';
 import { asTime } from '../../shared/ops-reducer/foreign';
 import { triageTs } from '../../shared/ops-reducer/triage';
 import { isLost } from '../core/records/mail-pages';
@@ -66,9 +72,11 @@ export function writerEmail(item: InboxItem): string {
   return writer ? writer.email : _senderEmail(item.from);
 }
 
-/** The day from which the e-mail's "tomorrow" is counted. */
-export function emailRefDay({ date }: InboxItem): DayText {
-  return refDayFor(date);
+/** The day from which the e-mail's "tomorrow" is counted. What a parent forwards may be some days old by then. */
+export function emailRefDay(item: InboxItem): DayText {
+  const came = refDayFor(item.date);
+  const written = dayWritten(forwardedWords(item));
+  return written && written < came ? written : came;
 }
 
 /** No later check brings the e-mail in again. */

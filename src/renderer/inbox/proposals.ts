@@ -1,7 +1,7 @@
 // The dates that an e-mail names, as the family is offered them for the calendar. There is one list of them, whichever screen
 // shows it.
 
-import type { CalendarEvent, InboxItem, Proposal } from '../../shared/document';
+import type { CalendarEvent, DayText, InboxItem, Proposal } from '../../shared/document';
 import { groupBy, proposalsFromText, type DateProposal } from '../../shared/date-engine';
 import { emailParseText } from '../../shared/mail-text';
 import { isMonthFirst } from '../calendar/holidays';
@@ -10,7 +10,7 @@ import { DAY_BEGINS, entryOf, isDayOf, slotOf } from './entries';
 import { emailRefDay } from './item';
 
 /** Of the rules by which dates are read. Mail that waits is read anew by later ones. */
-const VERSION = 17;
+const VERSION = 18;
 /** In characters; each date is compared with it. */
 const LONGEST_SUBJECT = 1000;
 
@@ -46,23 +46,23 @@ export function asWritten(date: Proposal): Proposal {
 function datesIn(item: InboxItem): Proposal[] {
   if (item.isReply) return [];
   const subject = item.subject?.slice(0, LONGEST_SUBJECT);
+  const refDay = emailRefDay(item);
   const read = (asPhones: boolean): DateProposal[] => {
     const text = emailParseText({ ...item, subject }, asPhones);
-    return proposalsFromText(text, emailRefDay(item), subject || 'Event', {
+    return proposalsFromText(text, refDay, subject || 'Event', {
       asPhones,
       monthFirst: !asPhones && isMonthFirst(),
     });
   };
-  const found = read(false).filter((date) => !isReport(item, date));
+  const found = read(false).filter((date) => !isReport(item, date, refDay));
   const known = pairs(found, read(true));
   return found.map((date) => proposalOf(date, known.get(date)));
 }
 
 /** `Delivered on 24 August at 11:31`, `We held a drill at 7.55 this morning`: over when the e-mail was sent. */
-function isReport(item: InboxItem, found: DateProposal): boolean {
+function isReport(item: InboxItem, found: DateProposal, refDay: DayText): boolean {
   const { date, dateEnd, time, timeEnd, recurring, raw } = found;
-  if (!time || dateEnd || recurring || !/\d|day$|^this/i.test(raw) || date !== emailRefDay(item))
-    return false;
+  if (!time || dateEnd || recurring || !/\d|day$|^this/i.test(raw) || date !== refDay) return false;
   return [time, timeEnd ?? time].every((hour) => new Date(`${date}T${hour}`) < new Date(item.date ?? ''));
 }
 

@@ -1,6 +1,6 @@
 // Turns an e-mail into the plain lines that the date engine and the extractors read, and finds the day it speaks from.
 import type { DayText, InboxItem } from '../document';
-import { MONTH, WEEKDAY } from '../date-engine/words';
+import { getMonthIndex, MONTH, WEEKDAY } from '../date-engine/words';
 import { _ymdLocal } from '../days';
 import { character, decodeCharacters } from './entities';
 import { HINT } from './kinhaven-mail';
@@ -205,4 +205,14 @@ export function emailParseText(it: InboxItem, asPhones = false): string {
 export function refDayFor(emailDate: string | null | undefined, now: Date = new Date()): DayText {
   const received = new Date(emailDate ?? '');
   return _ymdLocal(received < now ? received : now);
+}
+
+const WRITTEN = new RegExp(`(?:(\\d{1,2})\\s+(${MONTH})|(${MONTH})\\s+(\\d{1,2})),?\\s+(20\\d\\d)`, 'i');
+
+/** The day that the first header of a forwarded e-mail names; blank where it can't be read. Those below are of older e-mails. */
+export function dayWritten(text: string): DayText {
+  const header = text.split('\n').find((line) => /^[\s*]*(?:date|sent)\s*:/i.test(line)) ?? '';
+  const [, day, month, monthBefore, dayBehind, year] = WRITTEN.exec(header) ?? [];
+  const index = getMonthIndex(month ?? monthBefore ?? '');
+  return index < 0 ? '' : _ymdLocal(new Date(Number(year), index, Number(day ?? dayBehind)));
 }

@@ -8,6 +8,7 @@ export {
   decodeEntities,
   emailParseText,
   parseSourceText,
+  dayWritten,
   refDayFor,
 } from './clean';
 export {

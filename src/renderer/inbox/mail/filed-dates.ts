@@ -1,12 +1,12 @@
 // The dates of a filed e-mail go onto the family's calendar.
 
 import type { CalendarEvent, InboxItem, Proposal } from '../../../shared/document';
+import { refDayFor } from '../../../shared/mail-text';
 import { childOf } from '../../calendar/owners';
 import { _sameCalEvent, reviseCalEvent } from '../../calendar/store';
 import { state } from '../../core/state';
 import { whoseDate } from '../children';
 import { addEntry, DAY_BEGINS, entryOf, isEntryDeleted, isMisread, newEntryId } from '../entries';
-import { emailRefDay } from '../item';
 import { asWritten } from '../proposals';
 import { eventNotesFrom } from '../screen/event-notes';
 
@@ -35,7 +35,7 @@ export async function addDates(item: InboxItem, kidId: string | null, before?: s
 
 /** `Invoice for 1 to 28 February`, `born on 4 February 2022`: unless a parent has written another day over it. */
 function wasOver(item: InboxItem, { date, dateEnd, written }: Proposal): boolean {
-  return !written?.date && (dateEnd ?? date) < emailRefDay(item);
+  return !written?.date && (dateEnd ?? date) < refDayFor(item.date);
 }
 
 /** One that a phone has made of the e-mail has another id. */

@@ -94,7 +94,7 @@ function mail(item: Partial<InboxItem>): InboxItem {
   const known = {
     kind: 'email',
     from: 'office@school.example',
-    _propsV: 17,
+    _propsV: 18,
     date: new Date(now - count).toISOString(),
   };
   state.inbox.push({ id, relayId: `r-${id}`, ...known, ...item });
