@@ -42,6 +42,7 @@ export function people(): void {
     setPmCadence: withId(all.setPmCadence),
     addPmPersonRow: all.addPmPersonRow,
     removePmPersonRow: all.removePmPersonRow,
+    choosePmRelation: all.choosePmRelation,
     flipPmSwitch: all.flipPmSwitch,
     invitePerson: all.invitePerson,
     savePeopleModal: all.savePeopleModal,

@@ -63,8 +63,18 @@ export function removePmPersonRow(button: HTMLElement): void {
   (next?.querySelector('input') ?? $('pmAdd'))?.focus();
 }
 
+/** In a new row. A teacher gets the children's photos only when a parent says so. What a parent has said there stands. */
+export function choosePmRelation(list: HTMLElement): void {
+  const isClose = !['classmate', 'teacher', 'coach', 'other'].includes((list as HTMLSelectElement).value);
+  list
+    .closest('li')
+    ?.querySelector('[data-id="canReceive"]:not([data-said])')
+    ?.setAttribute('aria-checked', String(isClose));
+}
+
 export function flipPmSwitch(button: HTMLElement): void {
   button.setAttribute('aria-checked', String(!isOn(button)));
+  button.dataset['said'] = '';
 }
 
 export async function invitePerson(button: HTMLElement): Promise<void> {
@@ -205,7 +215,12 @@ function rowOf(person?: Person): Html {
     />`;
   return html`<li ${id && html`data-id="${id}"`}>
     ${field('name', 'Name', name)}
-    <select name="relationship" class="field" aria-label="Relationship">
+    <select
+      name="relationship"
+      class="field"
+      aria-label="Relationship"
+      ${!id && html`data-on-change="choosePmRelation"`}
+    >
       ${relationOptions(relationship || (id ? 'other' : 'grandparent'))}
     </select>
     ${field('email', 'email', email)} ${field('mobile', 'mobile', person && numberOf(person))}

@@ -87,6 +87,16 @@ test('saving all contacts deletes those taken off the list, and none that arrive
   write('Lena', document.querySelector('#pmPeople > :last-child [name="name"]'));
   press('+ add a person');
   write('bo@mail.example', document.querySelector('#pmPeople > :last-child [name="email"]'));
+  const relate = (relationship: string) => {
+    const list = document.querySelector('#pmPeople > :last-child select');
+    write(relationship, list);
+    list!.dispatchEvent(new Event('change', { bubbles: true }));
+  };
+  press('📬 Gets the newsletter', document.querySelector('#pmPeople > :last-child')!);
+  relate('cousin');
+  press('+ add a person');
+  write('Ms Okafor', document.querySelector('#pmPeople > :last-child [name="name"]'));
+  relate('teacher');
   press('Weekly');
   // Meanwhile the other parent deletes the coach, and a phone adds somebody and changes a number that nobody touches here.
   state.people = state.people.filter(({ id }) => id !== 'coach');
@@ -101,7 +111,8 @@ test('saving all contacts deletes those taken off the list, and none that arrive
     { id: 'sam', mobile: '8', phone: '8' },
     { id: 'pete', relationship: 'family', updatedAt: 5 },
     { name: 'Lena', relationship: 'grandparent', canReceive: true, canContribute: false },
-    { name: 'bo@mail.example', email: 'bo@mail.example' },
+    { name: 'bo@mail.example', relationship: 'cousin', canReceive: false },
+    { name: 'Ms Okafor', relationship: 'teacher', canReceive: false },
     { id: 'new' },
   ]);
   expect(disk.config).toMatchObject({
@@ -116,6 +127,7 @@ test('saving all contacts deletes those taken off the list, and none that arrive
     'Pete',
     'Lena',
     'bo@mail.example',
+    'Ms Okafor',
   ]);
   expect([said(), $('peopleVeil')]).toEqual(['Saved ✓', null]);
 });
