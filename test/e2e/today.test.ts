@@ -29,7 +29,7 @@ test('the app greets by the day and offers one thing, and the view below stands 
   const top = async (): Promise<number> => (await page.locator('.view.on h1').boundingBox())!.y;
   const tops = [await top()];
   await page.clock.runFor(2100);
-  await bar.getByText('Good Mon! Mia is at school today · Dentist at 15:15').waitFor();
+  await bar.getByText('Good Mon! Excursion · Dentist at 15:15').waitFor();
   tops.push(await top());
   await page.clock.runFor(11_000);
   await bar.waitFor({ state: 'hidden' });

@@ -58,9 +58,12 @@ export function briefing(now: Date): string {
   return `Good ${writeDate(now, { weekday: 'short' })}! ${lines.join(' · ') || 'Quiet day ahead.'}`;
 }
 
-/** The child that a school entry is about. */
-function schoolChild({ type, who, kidId }: Occurrence): string | null {
-  if (type !== 'school') return null;
+/**
+ * The child who is at school by this entry. One of a single day says more than that, and out of an e-mail the school may be
+ * closed: it is told by its name.
+ */
+function schoolChild({ type, who, kidId, recurring, title = '' }: Occurrence): string | null {
+  if (type !== 'school' || !(recurring || /^\s*school\s*$/i.test(title))) return null;
   return (who ? /^kid:(.+)/.exec(who)?.[1] : kidId) ?? null;
 }
 

@@ -67,15 +67,16 @@ const photo = (id: string, text = '', fields: Partial<Moment> = {}): Moment => (
 
 test('the briefing names who is at school, then the first entries of the day, then a late newsletter', () => {
   expect(briefing(now)).toBe('Good Mon! Quiet day ahead.');
-  const school = { type: 'school' };
+  const school = { type: 'school', recurring: 'weekly' };
   const events = [
-    entry('Excursion', { ...school, who: 'kid:June' }),
-    entry('Sports day', { ...school, kidId: 'Ava' }),
+    entry('Kindy', { ...school, who: 'kid:June' }),
+    entry('School', { type: 'school', kidId: 'Ava' }),
     entry('Swimming', { ...school, who: 'kid:Theo', kidId: 'Ava' }),
     entry('Parents’ evening', { ...school, who: 'admin', time: '18:00' }),
     entry('Tomorrow', { date: '2026-06-02' }),
     entry('Bins'),
-    entry('Dentist', { time: '09:15' }),
+    // As out of an e-mail that names no hour.
+    entry('Pupil-free day', { type: 'school', kidId: 'Theo', time: '08:00' }),
     entry('Late', { time: '21:00' }),
   ];
   hold({
@@ -83,7 +84,7 @@ test('the briefing names who is at school, then the first entries of the day, th
     config: { lastNewsletterAt: now.getTime() - 30 * DAY },
   });
   expect(briefing(now)).toBe(
-    'Good Mon! Ava and Theo and June are at school today · Bins · Dentist at 09:15 · Parents’ evening at 18:00 · 📧 Newsletter is due — capture some moments?',
+    'Good Mon! Ava and Theo and June are at school today · Bins · Pupil-free day at 08:00 · Parents’ evening at 18:00 · 📧 Newsletter is due — capture some moments?',
   );
   hold({ config: { lastNewsletterAt: now.getTime() - 40 * DAY, newsletterCadence: 'off' } });
   expect(briefing(now)).toBe('Good Mon! Quiet day ahead.');
