@@ -1,6 +1,7 @@
 // The e-mails that wait for the family, as cards on Today.
 
 import type { InboxItem } from '../../shared/document';
+import { timeOf } from '../core/dates';
 import { call } from '../core/hooks';
 import { html, type Html } from '../core/markup';
 import { state } from '../core/state';
@@ -10,7 +11,10 @@ import { isWaiting } from '../inbox/item';
 const MOST_CARDS = 5;
 
 export function renderHomeInboxCards(): Html | null {
-  const waiting = state.inbox.filter((item) => item.kind === 'email' && isWaiting(item));
+  // What came in one check stands the wrong way round until the inbox is opened.
+  const waiting = state.inbox
+    .filter((item) => item.kind === 'email' && isWaiting(item))
+    .toSorted((a, b) => timeOf(b.date) - timeOf(a.date));
   if (!waiting.length) return null;
   return html`<section class="needs-you">
     <h2>📬 Needs you (${waiting.length})</h2>

@@ -114,13 +114,18 @@ test('mail that waits shows what was read in it and what can be done with it', (
     mail('done', { status: 'actioned' }),
     mail('letter', { kind: 'letter' }),
     mail('old', { date: new Date(Date.now() - 31 * 24 * HOUR).toISOString() }),
-    mail('a', { read: false, proposals: dates, suggestion: { tldr: '<i>Hats</i>', safeToDelete: true } }),
     mail('b', { suggestion: { safeToDelete: true } }),
     mail('c', { suggestion: { tldr: 'Form', safeToDelete: true }, attachments: [{ id: 'x' }] }),
     mail('', { suggestion: { empty: true }, from: '' }),
     mail('e'),
     mail('f'),
     mail('g'),
+    mail('newest', {
+      date: new Date().toISOString(),
+      read: false,
+      proposals: dates,
+      suggestion: { tldr: '<i>Hats</i>', safeToDelete: true },
+    }),
   ];
   const cards = [
     ['📬 Needs you (7)', '✉️ school@mail.example ● 📅 1 date', '<i>Hats</i>', 'View 📥 File'],
