@@ -64,6 +64,7 @@ function endOfDirectory(zip: Buffer): number {
 /** A stretch at a time, so that the app answers in between. */
 async function flatten(xml: string): Promise<string> {
   let text = '';
+  const meaningOf = createReader();
   for (let at = 0; at >= 0 && text.length < LETTER_MAX; await nextTurn()) {
     const next = xml.indexOf('<', at + STRETCH);
     text += xml.slice(at, next < 0 ? undefined : next).replace(/<[^<>]*>/g, meaningOf);
@@ -75,8 +76,22 @@ async function flatten(xml: string): Promise<string> {
   return tidy(text);
 }
 
-function meaningOf(tag: string): string {
-  if (/^<w:p[\s/>]/.test(tag)) return '\n';
-  if (/^<w:tab\b.*\/>$/s.test(tag)) return '\t';
-  return /^<w:br\b.*\/>$/s.test(tag) ? '\n' : '';
+/** A row of a table stays one line: what stands beside a day says what happens then. Longer cells are columns of text. */
+function createReader(): (tag: string) => string {
+  let beginsCell = false;
+  let isRow = false;
+  return (tag) => {
+    if (/^<w:tr[\s>]/.test(tag)) isRow = false;
+    if (/^<w:tc[\s>]/.test(tag)) beginsCell = true;
+    if (/^<w:p[\s/>]/.test(tag)) {
+      const sign = beginsCell && isRow ? ' | ' : '\n';
+      isRow = beginsCell;
+      beginsCell = false;
+      return sign;
+    }
+    if (/^<w:tab\b.*\/>$/s.test(tag)) return '\t';
+    if (!/^<w:br\b.*\/>$/s.test(tag)) return '';
+    isRow = false;
+    return '\n';
+  };
 }
