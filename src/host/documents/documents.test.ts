@@ -49,12 +49,14 @@ parents, </w:t><w:tab/><w:t>a &amp;lt; b &#233;</w:t></w:r></w:p><w:p/><w:p/><w:
   const cell = (...lines: string[]) =>
     `<w:tc><w:tcPr/>${lines.map((line) => `<w:p><w:t>${line}</w:t></w:p>`).join('')}</w:tc>`;
   const table = `<w:tr>${cell('Sports day')}${cell('5 June')}</w:tr><w:tr>${cell('News', 'Bring a hat')}${cell('Eggs<w:br/>Flour')}${cell('8 June')}</w:tr>`;
+  const corrected = `<w:p><w:t>Friday </w:t><w:del><w:delText xml:space="preserve">5</w:delText></w:del><w:t>12</w:t><w:instrText> PAGE </w:instrText><w:t> February</w:t></w:p>`;
   const letters: [name: string, type: string, bytes: string | Buffer, text: string][] = [
     ['note', 'application/pdf', pdfOf(['Excursion   ', 'Friday 5 June']), 'Excursion\nFriday 5 June'],
     ['a.DOCX', '', docx(word), wordText],
     ['a.docx', '', docx(word, { stored: true, streamed: true, comment: 'PK, with love' }), wordText],
     ['a.docx', '', docx(word, { name: 'word/header1.xml' }), ''],
     ['a.docx', '', docx(table), 'Sports day | 5 June\nNews\nBring a hat\nEggs\nFlour\n8 June'],
+    ['a.docx', '', docx(corrected), 'Friday 12 February'],
     ['a.docx', '', 'no archive', ''],
     ['a.docx', '', docx(word).subarray(0, -40), ''],
     ['a.ics', '', calendar('Sports day', 'Concert'), '[Calendar file] 2 events\nSports day\nConcert'],

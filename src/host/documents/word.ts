@@ -11,6 +11,9 @@ const XML_MAX = 64 * 1024 * 1024;
 const COMMENT_MAX = 65_536;
 const STRETCH = 256 * 1024;
 
+/** Words that were struck out while changes were tracked, and what tells the program to put a date or a page number there. */
+const UNSEEN = /<w:(?:delText|instrText|delInstrText)\b[^<]*/g;
+
 const inflate = promisify(inflateRaw);
 
 const ENTITIES = [
@@ -67,7 +70,8 @@ async function flatten(xml: string): Promise<string> {
   const meaningOf = createReader();
   for (let at = 0; at >= 0 && text.length < LETTER_MAX; await nextTurn()) {
     const next = xml.indexOf('<', at + STRETCH);
-    text += xml.slice(at, next < 0 ? undefined : next).replace(/<[^<>]*>/g, meaningOf);
+    const stretch = xml.slice(at, next < 0 ? undefined : next);
+    text += stretch.replace(UNSEEN, '').replace(/<[^<>]*>/g, meaningOf);
     at = next;
   }
   // The ampersand comes last, so that nothing is decoded twice.
