@@ -111,6 +111,11 @@ function calendarText(bytes: Uint8Array): string {
 
 function rtfText(bytes: Uint8Array): string {
   const text = textOf(bytes)
+    // Written together with the next line or cell, a day would be read as another one.
+    .replace(/\\(?:par|line|row)\b ?(?:\r?\n)?/g, '\n')
+    .replace(/\\cell\b ?/g, ' | ')
+    .replace(/\\tab\b ?/g, '\t')
+    .replace(/\\(?:endash|emdash)\b ?|\\'9[67]/g, '–')
     .replace(/\\'[0-9a-f]{2}/g, ' ')
     .replace(/\\[a-z]+-?\d* ?/g, '')
     .replace(/[{}]/g, '');
