@@ -132,7 +132,7 @@ export function titleReader(
     const name = firstName([
       titleOnOwnLine(OPEN_GROUP.exec(before)?.[1] ?? '', ''),
       titleWithin(date, { start, end: GOES_ON.test(before) ? end : date.end }),
-      hasWords(before.replace(OPENING, '')) ? null : titleOnOwnLine('', behind),
+      looksLikeDateRow(before.replace(OPENING, '')) ? titleOnOwnLine('', behind) : null,
       earlier && !hasWords(before) && isName(earlier) ? earlier : null,
     ]);
     if (!name) return { isVague: true };
