@@ -1,5 +1,5 @@
 import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
-import { homedir, tmpdir } from 'node:os';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { fakeShell } from '../../shell/fake';
@@ -16,6 +16,8 @@ afterEach(() => rmSync(dir, { recursive: true, force: true }));
 
 function open() {
   const shell = fakeShell({
+    // A cloud has taken the desktop over.
+    userFolders: () => Promise.resolve({ downloads: null, documents: null, desktop: '/cloud/Desktop' }),
     pickSavePath: () => Promise.resolve(chosen),
     htmlToPdf: (html) => Promise.resolve(Buffer.from(`PDF of ${html}`)),
     htmlToPng: (html) => Promise.resolve(Buffer.from(`PNG of ${html}`)),
@@ -39,7 +41,7 @@ test('a newsletter is saved where a parent chooses, as a page or as a PDF', asyn
     expect(await ask['newsletter:export']({ html: '<p>Größe', format, filePath: chosen })).toEqual(picked);
     expect(readFileSync(chosen, 'utf8')).toBe(content);
     const ext = name.slice(-4).replace('.', '');
-    const defaultPath = join(homedir(), 'Desktop', name);
+    const defaultPath = join('/cloud/Desktop', name);
     expect(shell.calls).toContainEqual([
       'pickSavePath',
       { defaultPath, filter: { name: ext.toUpperCase(), ext } },

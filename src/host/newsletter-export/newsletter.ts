@@ -22,12 +22,14 @@ export function newsletterChannels(
   return {
     async 'newsletter:pick-place'({ defaultName = 'kinhaven-newsletter', format }) {
       const ext = extensionOf(format);
-      const picked = await attempt(async () => ({
-        path: await shell.pickSavePath({
-          defaultPath: join(homedir(), 'Desktop', safeSegment(`${defaultName}.${ext}`)),
+      const picked = await attempt(async () => {
+        const desktop = (await shell.userFolders()).desktop ?? homedir();
+        const path = await shell.pickSavePath({
+          defaultPath: join(desktop, safeSegment(`${defaultName}.${ext}`)),
           filter: { name: ext.toUpperCase(), ext },
-        }),
-      }));
+        });
+        return { path };
+      });
       if (!picked.ok) return picked;
       if (!picked.path) return { ok: false, canceled: true };
       pickedPaths.add(resolve(picked.path));
