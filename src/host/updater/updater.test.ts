@@ -119,8 +119,10 @@ test('the restart is offered once; either way the new version takes its place wh
   await vi.advanceTimersByTimeAsync(0);
   expect(later.shell.calls.filter(([name]) => name === 'ask').length).toBe(1);
   expect(later.calls).toEqual(['made']);
-  later.shell.quit();
+  later.shell.tell('onSessionEnding');
   expect(later.calls).toEqual(['made', 'install']);
+  later.shell.quit();
+  expect(later.calls).toEqual(['made', 'install', 'install']);
 
   const now = start({ answer: 0 });
   now.tell({ kind: 'downloaded', version: '1.1.0' });

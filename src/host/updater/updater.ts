@@ -55,6 +55,8 @@ export function createUpdater(
       return console.log('[updater] skipped — no update feed, or no folder of versions');
     }
     shell.onQuitBegin(install);
+    // Windows ends the app with the log-on, and may leave it no time to quit.
+    shell.onSessionEnding(install);
     // A check that fails is told by the client's error event.
     const check = (): void => void client?.check().catch(() => undefined);
     setTimeout(check, FIRST_CHECK_MS).unref();
