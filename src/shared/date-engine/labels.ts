@@ -93,8 +93,11 @@ const PLACE = 'where|place|venue|address|location';
 const ASIDE = 'pick[-\\s]?up|drop[-\\s]?off|bring|wear|dress(?:\\s+code)?|gifts?|cost|price|who|meet|kit';
 const LABEL = `${PLACE}|${ASIDE}|when|dates?(?:\\s*(?:and|&|/)\\s*time)?|day|time|(?:starts?|ends?|finish)(?:\\s+time)?|what|event|occasion|rsvp|on|at`;
 
-/** In markup what a label says stands on the next line. */
-const APART = new RegExp(`^${BLANKS}(?:${LABEL})${BLANKS}(?:[:?]${BLANKS})?\\n${BLANKS}(?=\\S)`, 'gim');
+/** In markup what a label says stands on the next line. Where that is a label too, both head the columns of a table. */
+const APART = new RegExp(
+  `^${BLANKS}(?:${LABEL})${BLANKS}(?:[:?]${BLANKS})?\\n${BLANKS}(?=\\S)(?!(?:${LABEL})${BLANKS}\\n)`,
+  'gim',
+);
 const LABELLED = new RegExp(
   `^(${BLANKS}(${LABEL})\\b(${BLANKS}(?:(?:[:?=]${BLANKS})?\\||[:?=]|[-–—](?=\\s)))?)(.*)`,
   'gim',

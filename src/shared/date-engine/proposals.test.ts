@@ -32,6 +32,8 @@ test.each([
   ['Year 8 Camp (Wed 12 - Fri 14 Aug)', ['Year 8 Camp']],
   ['14 September 2026 | 3:30 pm | Kids: Dentist check-up', ['Kids: Dentist check-up']],
   ['14 September 2026 | All: 10am Grandma visiting', ['All: Grandma visiting']],
+  // A table of which each cell became a line
+  ['Newsletter\nDate\nEvent\nFriday 12 June\nSports day', ['Sports day']],
   ['Fri | 12 Feb | Sports day\nMon | 15 Mar | Photo day', ['Sports day', 'Photo day']],
   [
     'The Athletics Carnival will be held on\nThursday 27 August\nat 9:15am, returning at 2:30pm',
