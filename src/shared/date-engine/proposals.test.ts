@@ -34,6 +34,7 @@ test.each([
   ['14 September 2026 | All: 10am Grandma visiting', ['All: Grandma visiting']],
   // A table of which each cell became a line
   ['Newsletter\nDate\nEvent\nFriday 12 June\nSports day', ['Sports day']],
+  ['12 June | Sports day | 15 June | Photo day', ['Sports day', 'Photo day']],
   ['Fri | 12 Feb | Sports day\nMon | 15 Mar | Photo day', ['Sports day', 'Photo day']],
   [
     'The Athletics Carnival will be held on\nThursday 27 August\nat 9:15am, returning at 2:30pm',

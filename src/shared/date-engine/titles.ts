@@ -130,6 +130,7 @@ export function titleReader(
     const behind = after.replace(OPENING, '');
     const earlier = titleOnOwnLine(withoutSpans(text, { start: lineOf(date).start, end: start }, spans), '');
     const name = firstName([
+      nameInRow(date),
       titleOnOwnLine(OPEN_GROUP.exec(before)?.[1] ?? '', ''),
       titleWithin(date, { start, end: GOES_ON.test(before) ? end : date.end }),
       looksLikeDateRow(before.replace(OPENING, '')) ? titleOnOwnLine('', behind) : null,
@@ -145,6 +146,16 @@ export function titleReader(
       (VERB.test(name) && sharesSignificantWord(name, fallback)) ||
       (isLoose && !EVENT.test(name));
     return { name, isVague };
+  }
+
+  /** `12 Feb | Sports day | 15 March | Photo day`: where each date begins a cell, its event stands behind it. */
+  function nameInRow({ index, end }: DateCandidate): string | null {
+    const line = lineAt(index);
+    const [first, ...others] = spansOnLine.get(line.start) ?? [];
+    if (!first || !others.length || !looksLikeDateRow(text.slice(line.start, first.start))) return null;
+    if (!others.every(({ start }) => text.slice(line.start, start).trimEnd().endsWith('|'))) return null;
+    const next = others.find(({ start }) => start > index);
+    return titleOnOwnLine('', text.slice(end, next?.start ?? line.end));
   }
 
   /** The first of some titles that holds a name. */
