@@ -142,12 +142,16 @@ const WITHIN_LINE = '</?(?:a|b|strong|i|em|u|span|font|sup|o:p)(?:\\s[^<>]*)?>';
 /** Between `26` and `th`, which some programs raise. */
 const ORDINAL = new RegExp(`(?<=\\d)(?:${WITHIN_LINE})+(?=(?:st|nd|rd|th)\\b)`, 'gi');
 
+/** Some programs put a paragraph into each cell of a table. */
+const ONE_LINE_CELL = /(<t[dh](?:\s[^<>]*)?>)\s*<(p|div)(?:\s[^<>]*)?>([^<]*)<\/\2>\s*(?=<\/t[dh]>)/gi;
+
 /** Where a line ends in markup is for its tags to say, unless the text keeps its own lines. */
 function linesOfHtml(html: string): string {
   const flowing = /<pre\b|white-space:\s*pre/i.test(html) ? html : html.replace(/\s+/g, ' ');
   return flowing
     .replace(ORDINAL, '')
     .replace(new RegExp(WITHIN_LINE, 'gi'), ' ')
+    .replace(ONE_LINE_CELL, '$1$3')
     .replace(/<\/t[dh]>\s*<t[dh](?:\s[^<>]*)?>/gi, ' | ');
 }
 

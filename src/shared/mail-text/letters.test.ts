@@ -56,7 +56,8 @@ Principal
 <table><tr><th>Term</th><th>Dates</th></tr>
 <tr><td>Term 1</td><td>28&nbsp;January 2027 &ndash; 25 March 2027</td></tr>
 <tr><td>Term 2</td><td>12 April 2027 &ndash; 25 June 2027</td></tr>
-<tr><td>Term 3</td><td>12 July 2027 &ndash; 17 September 2027</td></tr>
+<tr><td><div>Term 3</div></td>
+<td><p class="x"><span>12 July 2027 &ndash; 17 September 2027</span></p></td></tr>
 <tr><td>Term 4</td><td>4 October 2027 &ndash; 17 December 2027</td></tr></table>
 <!-- sent 02/11/2026 --></body></html>`,
     dates: [
