@@ -103,11 +103,17 @@ export function inTheirWeeks(
 const ON_THE = /\bon\sthe\s$/i;
 export const HOME =
   /(?:\b(?:pick(?:ed)?[-\s]?up|collect|return(?=\s(?:$|home|on|to\b))|(?:be|are|get|go|come|bring|drive|fly)\s(?:\w+\s)?(?:home|back)(?!\sto\syou))|(?<=[.!?\n]\s?)back)(?:\s+[\w:]+){0,5}\s*$/i;
+/** Of children. `Please bring the slip back` is said of a day before the trip. */
+const DROP_OFF =
+  /\b(?:drop|bring)(?:[-\s]off|\s(?!(?:an?|any|our|your|the(?!\s(?:boys|children|girls|kids)))\b)(?:\w+\s){1,3}(?:off|back|home))(?:\sto\s\w+)?\s(?:on\s)?$/i;
+/** Between a date and its end: nothing but an hour. */
+const UNTIL = /^(?:[^a-z\n]|(?:at|from|[ap]m)\b){0,20}(?:until|till?|to|[-–])\s$/i;
 const HOUR = /\d(?::\d\d|\s?[ap]m)\b/i;
 
 /**
- * `Camp is from 1 to 5 March, with a show on the Friday`, `We leave on Friday 5 March and are back on Sunday at 2pm`: a day
- * soon behind the one named before it, though other weeks come first.
+ * `Camp is from 1 to 5 March, with a show on the Friday`, `We leave on Friday 5 March and are back on Sunday at 2pm`, `They are
+ * with Ben from Friday 5 March at 6pm until Sunday at 5pm`: a day soon behind the one named before it, though other weeks come
+ * first.
  */
 function behindOthers(text: string, found: readonly DateCandidate[]): DateCandidate[] {
   const dates = found.toSorted((a, b) => a.index - b.index);
@@ -116,11 +122,12 @@ function behindOthers(text: string, found: readonly DateCandidate[]): DateCandid
     const last = dates[place - 1];
     const lead = before(text, date.index, 60);
     const isThe = ON_THE.test(lead);
-    const [isHome = ''] = HOME.exec(lead) ?? [];
+    const isUntil = !!last && last.specificity >= EXPLICIT && UNTIL.test(text.slice(last.end, date.index));
+    const [isHome = isUntil ? ' ' : ''] = HOME.exec(lead) ?? DROP_OFF.exec(lead) ?? [];
     const hasHour = HOUR.test(isHome + text.slice(date.end, date.end + 20));
     if (date.specificity !== WEEKDAY_ONLY || !last || !(isThe || (isHome && hasHour))) return date;
     const day = nextWeekday(date.raw, dayOf(last));
-    const reach = isHome ? (isThe ? 6 : 2) : 0;
+    const reach = isHome ? (isThe || isUntil ? 6 : 2) : 0;
     const end = Math.max(dayOf(last) + reach, referenceOf(last.dateEnd ?? last.date).day);
     // `On the Tuesday` may be one that was named before.
     const isNamed = dates.findIndex((other) => weekdayOf(dayOf(other)) === weekdayOf(day)) < place;

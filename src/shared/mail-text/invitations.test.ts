@@ -594,6 +594,21 @@ const invitations: [subject: string, text: string, dates: string[]][] = [
   ],
   ['Your plan', 'It renews on 4 April. You can see it until 31 December 2030. £5 may be due.', []],
   [
+    'Weekend',
+    'They are with me from Friday 15 January at 6pm until Sunday at 5pm. / I can have them on Friday 29 January at 4pm and drop them back to you on Saturday at 9am.',
+    [
+      '15 18:00 They are with me',
+      '17 17:00 They are with me',
+      '29 16:00 I can have them',
+      '30 09:00 drop them back to you',
+    ],
+  ],
+  [
+    'Trip',
+    'The trip is on Wednesday 20 January at 9am. Please bring the slip back on Thursday at 8am.',
+    ['20 09:00 The trip', '07 08:00 Please bring the slip back'],
+  ],
+  [
     'Robots',
     'Camp is January 11-15. There is a show on the Friday at 3pm.',
     ['11..15 Camp', '15 15:00 show'],
