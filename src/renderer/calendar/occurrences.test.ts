@@ -4,7 +4,7 @@ import type { CalendarEvent } from '../../shared/document';
 import { state } from '../core/state';
 import { recurringLabel, _calRecLabel } from './labels';
 import { _calBaseId, _calDoneOn, _calEventById, expandCalEvents } from './occurrences';
-import { _calWhoVisible, _evKidColor, _kidColor, calWhoLabel, setCalWhoFilter } from './owners';
+import { _calWhoVisible, _evKidColor, _kidColor, calWhoLabel, firstName, setCalWhoFilter } from './owners';
 
 const january = [new Date(2026, 0, 1), new Date(2026, 0, 31, 23, 59, 59)] as const;
 const inJanuary = (...events: CalendarEvent[]) => {
@@ -126,6 +126,10 @@ test('the owner filter hides only what is somebody else’s', () => {
     '110011',
     '111111',
   ]);
+
+  const sisters = ['Maria Clara', 'Maria Luisa'].map((name) => ({ id: name, name }));
+  state.family.push(...sisters);
+  expect(state.family.map(firstName)).toEqual(['Ava', 'Child', 'Maria Clara', 'Maria Luisa']);
 
   // Nobody could switch off the filter of a child that left the family.
   setCalWhoFilter('kid:gone');

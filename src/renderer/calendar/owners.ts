@@ -56,8 +56,11 @@ export function childName(event: Pick<CalendarEvent, 'who' | 'kidId'>): string {
   return child ? firstName(child) : '';
 }
 
-function firstName({ name }: Child): string {
-  return name?.trim().split(/\s/)[0] || 'Child';
+/** Of Maria Clara and Maria Luisa the whole name: "Maria" says nothing there. */
+export function firstName(child: Child): string {
+  const first = ({ name }: Child) => name?.trim().split(/\s/)[0];
+  const isShared = state.family.some((other) => other.id !== child.id && first(other) === first(child));
+  return (isShared ? child.name?.trim() : first(child)) || 'Child';
 }
 
 /** The owner in words; nothing for an event without one. */

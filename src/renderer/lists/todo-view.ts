@@ -1,7 +1,7 @@
 // The to-dos of all lists as one, by importance and date.
 
 import type { TodoItem } from '../../shared/document';
-import { calWhoLabel } from '../calendar/owners';
+import { calWhoLabel, firstName } from '../calendar/owners';
 import { $, _whoName } from '../core/basics';
 import { dateField, datesAreWhole, dayIn } from '../core/forms/date-field';
 import { html, type Html } from '../core/markup';
@@ -90,10 +90,7 @@ function addRow(): Html {
     id: role as string,
     name: _whoName(role),
   }));
-  const children = state.family.map(({ id, name }) => ({
-    id: `kid:${id}`,
-    name: name?.trim().split(/\s/)[0] || 'Child',
-  }));
+  const children = state.family.map((child) => ({ id: `kid:${child.id}`, name: firstName(child) }));
   return html`<div class="list-add">
     <input
       id="todoText"
