@@ -159,7 +159,7 @@ test('a newsletter that was laid out goes without what has been kept back since,
   await page.click('#nav-newsletter');
   await page.getByRole('button', { name: '📤 Publish', exact: true }).last().click();
   await page.getByRole('button', { name: '📤 Publish now', exact: true }).click();
-  await said(page, '✓ Sent to 1 recipient · 1 moment left out: deleted or made private since');
+  await said(page, '✓ Sent to 1 recipient · 1 moment left out: deleted, made private or taken out since');
   const mails = JSON.stringify(relay.account().sent);
   expect([mails.includes('Day at the sea'), mails.includes('Day at the hills')]).toEqual([true, false]);
 

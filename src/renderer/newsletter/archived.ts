@@ -10,7 +10,7 @@ import { undrawnWords } from '../photo-editor/outgoing';
 import { photosOf } from './issue';
 import { readBack } from './kept-item';
 import { buildNewsletterEmailPayload, eachOnce, fitForMail } from './mail';
-import { leftOutWords, madeToGo, NONE_LEFT } from './may-go';
+import { itemsOfPhone, leftOutWords, madeToGo, NONE_LEFT } from './may-go';
 
 export async function sendArchivedNewsletter(
   issue: Newsletter | undefined,
@@ -24,12 +24,16 @@ export async function sendArchivedNewsletter(
   const title = issue.title || 'Family newsletter';
   const kept = { title, month, year, items: issue.items ?? [], qr: '', code: '', commentTo };
   let undrawn = '';
-  const { made: mail, leftOut } = await madeToGo(kept, async (going) => {
-    const items = await fewAtOnce(going.items, readBack);
-    const fit = await fitForMail({ ...going, items });
-    undrawn = undrawnWords(fit.items.flatMap(photosOf));
-    return { ...buildNewsletterEmailPayload(fit), to };
-  });
+  const { made: mail, leftOut } = await madeToGo(
+    kept,
+    async (going) => {
+      const items = await fewAtOnce(going.items, readBack);
+      const fit = await fitForMail({ ...going, items });
+      undrawn = undrawnWords(fit.items.flatMap(photosOf));
+      return { ...buildNewsletterEmailPayload(fit), to };
+    },
+    itemsOfPhone,
+  );
   if (leftOut && leftOut === kept.items.length) return { ok: false, error: NONE_LEFT };
   const answer = await kinhaven.relay.newsletterSend(mail);
   // It says that they can reply.

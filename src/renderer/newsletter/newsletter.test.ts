@@ -10,6 +10,7 @@ import { call, provide } from '../core/hooks';
 import { state } from '../core/state';
 import { _sync } from '../core/sync-state';
 import { refresh, switchView } from '../core/views';
+import { toggleNewsletterReady } from '../moments/newsletter';
 import { whatIsLaidOut } from './build';
 import { newsletter as join } from './index';
 
@@ -338,7 +339,19 @@ test('what is deleted while a parent looks for a place for the PDF isn’t in it
     ({ channel, args }) => channel === 'photo:thumb' && 'maxWidth' in (args[0] as object),
   );
   expect(printed!.args).toMatchObject([{ path: '/sun.jpg', maxWidth: 1438 }]);
-  expect(toast()).toBe('Saved ✓ — PDF ready to share · 1 moment left out: deleted or made private since');
+  expect(toast()).toBe(
+    'Saved ✓ — PDF ready to share · 1 moment left out: deleted, made private or taken out since',
+  );
+  expect(state.newsletters).toMatchObject([{ publishedEventIds: ['sun'] }]);
+});
+
+test('a moment that is left out of the newsletter on the timeline isn’t in the one that was laid out before', async () => {
+  await generate();
+  await toggleNewsletterReady('sea');
+  await press('📤 Publish');
+  await press('📤 Publish now');
+  expect(mails()[0]!.html).toMatch(/^(?!.*sea).*sun/s);
+  expect(toast()).toBe('✓ Sent to 1 recipient · 1 moment left out: deleted, made private or taken out since');
   expect(state.newsletters).toMatchObject([{ publishedEventIds: ['sun'] }]);
 });
 
@@ -410,7 +423,7 @@ test('a moment that is deleted while its newsletter waits leaves the sheet here,
   switchView('newsletter');
   expect(captions()).toEqual(['sun']);
   expect(document.querySelectorAll('.nl-hint')[1]!.textContent).toBe(
-    '1 moment left out: deleted or made private since. It is in the newsletter that is scheduled for 21 June 2026, 9:00 am, and still goes out with that. To keep it back, cancel that newsletter.',
+    '1 moment left out: deleted, made private or taken out since. It is in the newsletter that is scheduled for 21 June 2026, 9:00 am, and still goes out with that. To keep it back, cancel that newsletter.',
   );
 });
 
@@ -521,6 +534,8 @@ test('a phone’s issue goes to the subscribers, with the photos of this compute
   expect(await send()).toEqual({ ok: false, error: 'no subscribers' });
   state.people = [nana, { id: 'pete', email: 'pete@mail.example' }];
   state.config.disabledNewsletterSubscribers = [nana.email];
+  // Imported photos aren't marked for a newsletter; this one was chosen on the phone.
+  for (const each of state.events) each.newsletterExclude = true;
   expect(await send()).toMatchObject({ ok: true, sent: 1 });
   expect(mails()).toMatchObject([
     {
