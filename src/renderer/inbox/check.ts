@@ -14,7 +14,7 @@ import { readAttachments } from './attachment-text';
 import { showMailCheck } from './check-view';
 import { tellOfAllDone } from './done';
 import { hasHeardFamily } from './heard';
-import { _emailKey, _inboxHandled, dismissEmail, mayLetGo } from './item';
+import { _emailKey, _inboxHandled, dismissEmail, mayLetGo, NO_SUBJECT } from './item';
 import { _inboxSigOfDesk, ListingError, listMailbox, type ListedEmail, type Listing } from './listing';
 import { takeBack } from './pages';
 import { readDates } from './proposals';
@@ -205,7 +205,7 @@ function itemOf(entry: ListedEmail): InboxItem {
     kind: 'email',
     from,
     fromName: from.split('@')[0] || 'Email',
-    subject: subject || '(no subject)',
+    subject: subject || NO_SUBJECT,
     date: receivedAt || new Date().toISOString(),
     text,
     html,

@@ -72,6 +72,14 @@ export function writerEmail(item: InboxItem): string {
   return writer ? writer.email : _senderEmail(item.from);
 }
 
+/** What an e-mail without a subject is called in the inbox. */
+export const NO_SUBJECT = '(no subject)';
+
+/** Blank where the sender gave none: a photo from Nana's phone is captioned for the newsletter with what stands here. */
+export function subjectOf({ subject = '' }: InboxItem): string {
+  return subject === NO_SUBJECT ? '' : subject.trim();
+}
+
 /** The day from which the e-mail's "tomorrow" is counted. What a parent forwards may be some days old by then. */
 export function emailRefDay(item: InboxItem): DayText {
   const came = refDayFor(item.date);

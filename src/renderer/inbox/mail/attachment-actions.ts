@@ -11,6 +11,7 @@ import { fetchAttachmentBytes } from '../attachment-bytes';
 import { archive, bytesOf, isPicture, relayIdOf, type Attached } from './attachment';
 import { busy } from './busy';
 import { childMeant } from '../children';
+import { subjectOf } from '../item';
 import { folderWanted } from './filing-controls';
 import { categoryOf, putInto } from './into-folder';
 import { canShow, openImageLightbox } from './image-lightbox';
@@ -71,13 +72,13 @@ function wordsOf(text: string): Html {
 }
 
 export async function addAttachmentToTimeline(item: InboxItem, each: Attached): Promise<void> {
-  const { subject, fromName, from } = item;
+  const { fromName, from } = item;
   await instead(each, 'Adding…', 'Could not add', async () => {
     const photo = await archive(each, await bytesOf(relayIdOf(item), each));
     const moment = await putInto(null, {
       ...momentOf(item, each),
       kidId: childMeant(item)?.id ?? null,
-      text: subject?.trim() || `From ${fromName || from || 'email'}`,
+      text: subjectOf(item) || `From ${fromName || from || 'email'}`,
       photo,
     });
     toast(saidOf(moment, '✓ Added to your timeline'));
@@ -87,7 +88,7 @@ export async function addAttachmentToTimeline(item: InboxItem, each: Attached): 
 
 /** Files it where the suggestion would have the e-mail. */
 export async function quickSaveAttachment(item: InboxItem, each: Attached): Promise<void> {
-  const { suggestion, subject } = item;
+  const { suggestion } = item;
   const isRecipe = suggestion?.folder?.startsWith('rcp:');
   await instead(each, 'Saving…', 'Save failed', async () => {
     // First of all: a file that can't be had leaves no empty folder behind.
@@ -98,7 +99,7 @@ export async function quickSaveAttachment(item: InboxItem, each: Attached): Prom
     const moment = await putInto(folder.id, {
       ...momentOf(item, each),
       kidId: childMeant(item)?.id ?? null,
-      text: `${subject || 'From email'} (${each.name})`,
+      text: `${subjectOf(item) || 'From email'} (${each.name})`,
       photo,
     });
     call('renderFolderStrip');

@@ -15,7 +15,7 @@ import { _folderIsLocalOnly, folderById, isKeptToAdmin } from '../../sharing/fol
 import { keepsArchive } from '../../sharing/stays-here';
 import { analyzeEmail, needsAnalysis } from '../analysis';
 import { keepMail } from '../change';
-import { markFiled, writerEmail } from '../item';
+import { markFiled, subjectOf, writerEmail } from '../item';
 import { eventNotesFrom } from '../screen/event-notes';
 import { bringWords } from '../pages';
 import { areDatesOld, readDates } from '../proposals';
@@ -106,12 +106,12 @@ async function file(item: InboxItem, choices: Choices): Promise<void> {
 }
 
 function filingOf(item: InboxItem, folder: Folder, kid: Child | undefined): MailFiling {
-  const { relayId = '', suggestion, subject, date, fromName, from } = item;
+  const { relayId = '', suggestion, date, fromName, from } = item;
   return {
     relayId,
     folderId: folder.id,
     kidId: kid?.id ?? null,
-    summary: suggestion?.tldr || subject || 'Filed from email',
+    summary: suggestion?.tldr || subjectOf(item) || 'Filed from email',
     from: fromName || from || '',
     ts: date || new Date().toISOString(),
     at: Date.now(),

@@ -189,6 +189,11 @@ test('both parents’ computers make the same moments of an e-mail, once each', 
   expect(moments()).toEqual(['/archive/folders/f_school/slip.pdf', '/archive/folders/f_school/garden.jpg']);
 });
 
+test('a photo that came without a word isn’t called “(no subject)” in its folder either', async () => {
+  await fileIt(await arrives({ subject: '', text: '', attachments: [garden] }));
+  expect(home.state.events).toMatchObject([{ text: 'Filed from email (garden.jpg)' }]);
+});
+
 test('an e-mail that was taken back and is filed elsewhere takes along what it has left, also on the calendar', async () => {
   const item = await arrives({ subject: 'Swimming', attachments: [slip] });
   const lesson = { date: '2099-06-12', time: '16:00', title: 'Lesson' };

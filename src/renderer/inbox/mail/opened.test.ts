@@ -4,6 +4,7 @@ import type { InboxItem } from '../../../shared/document';
 import { listenForActions } from '../../core/actions';
 import { fakeBridge } from '../../core/fake-bridge';
 import { ensureLists, state } from '../../core/state';
+import { NO_SUBJECT } from '../item';
 import { inboxScreen } from '../screen';
 import { takeWritten } from '../screen/date-row';
 import { choicesFor } from './filing-controls';
@@ -61,6 +62,16 @@ test('an e-mail is read once, and shows whom the family knows by its address', a
   expect(words('#emailViewText')).toBe('(no text body)');
   closeEmailModal();
   expect(_currentEmailId).toBe(null);
+});
+
+test('a photo that Nana sends without a word is from her, and not called “(no subject)” in the newsletter', async () => {
+  const photo = { filename: 'a.jpg', contentType: 'image/jpeg', path: '/pending/a.jpg' };
+  fakeBridge({ 'storage:set': () => true, 'attachment:save': () => ({ ok: true, path: '/archive/a.jpg' }) });
+  state.events = [];
+  state.inbox = [mail('a', { fromName: 'Nana', subject: NO_SUBJECT, attachments: [photo] })];
+  await openEmailModal('a');
+  $('[data-do=addAttachmentToTimeline]').click();
+  await expect.poll(() => state.events).toMatchObject([{ text: 'From Nana', photo: '/archive/a.jpg' }]);
 });
 
 test('the pickers begin with the suggestion, and hold for the open e-mail alone', async () => {
