@@ -67,6 +67,9 @@ export function folded(text: string): string {
     ? small
         .normalize('NFD')
         .replace(/[\u0300-\u036f]/g, '')
+        // Their stroke is no sign of its own: "Łucja" and "Lucja", "Søren" and "Soren".
+        .replaceAll('ł', 'l')
+        .replaceAll('ø', 'o')
         .normalize('NFC')
     : small;
 }

@@ -194,6 +194,7 @@ test('words are marked in the text as it was written, and nothing becomes markup
   expect(_hl('1+1 (one)', ['1+1', '(one)']).markup).toBe('<mark>1+1</mark> <mark>(one)</mark>');
   expect(_hl('Nan’s', ["nan's"]).markup).toBe('<mark>Nan’s</mark>');
   expect(_hl('Brulée à Zoë', ['brulee', 'zoe']).markup).toBe('<mark>Brulée</mark> à <mark>Zoë</mark>');
+  expect(_hl('Żółw, Søren', ['zolw', 'soren']).markup).toBe('<mark>Żółw</mark>, <mark>Søren</mark>');
   expect(_hl(undefined, ['a']).markup).toBe('');
 });
 
