@@ -56,6 +56,8 @@ test('a recipe is written, printed on one sheet, mailed and published, and its l
   await page.getByLabel('Nana Rosemary').check();
   await button('📧 Email the recipe').click();
   await said(page, '📧 Emailed to 1 ✓');
+  // Her answer gets in.
+  await expect.poll(() => relay.account().allow).toEqual(['nana@mail.example']);
   await elsewhere.setContent(sentPage(relay.account().sent[0]!));
   const mail = elsewhere.frameLocator('iframe');
   await mail.getByText('20 ml of the good stock').waitFor();

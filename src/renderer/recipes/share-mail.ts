@@ -1,6 +1,7 @@
 // A recipe or a folder as an e-mail: the page itself, with its pictures attached.
 
 import { toast, valueOf } from '../core/basics';
+import { call } from '../core/hooks';
 import { byHand } from '../sharing/door';
 import { _recipeHtmlToCidDesk, squared } from './page/pictures';
 import { _recipeFolderShareTextDesk, _recipeShareTextDesk } from './page/text';
@@ -45,8 +46,10 @@ export async function sendRecipeMail(fromName: string, to: string[]): Promise<vo
       }),
     );
     const reached = sent ?? to.length - failed;
-    if (!ok || !reached) toast(`Could not send${error ? ` — ${error}` : ''}`);
-    else toast(`📧 Emailed to ${reached} ✓${failed ? ` — ${failed} didn’t go out` : ''}${undrawn}`);
+    if (!ok || !reached) return toast(`Could not send${error ? ` — ${error}` : ''}`);
+    // It comes from the family's own address, and who answers writes there.
+    void call('letWritersIn', to);
+    toast(`📧 Emailed to ${reached} ✓${failed ? ` — ${failed} didn’t go out` : ''}${undrawn}`);
   } catch (error) {
     console.error('Mailing a recipe failed:', error);
     toast("Could not send — check you're online");
