@@ -2,10 +2,12 @@
 
 import { getTodayStr } from '../../shared/days';
 import { expandCalEvents, type Occurrence } from '../calendar/occurrences';
+import { childOf } from '../calendar/owners';
 import { $ } from '../core/basics';
 import { writeDate } from '../core/dates';
 import { html } from '../core/markup';
 import { state } from '../core/state';
+import { DAY_BEGINS } from '../inbox/entries';
 import { CADENCE_DAYS } from '../moments/readiness';
 import { showFeatureNudge } from './feature-suggestion';
 import { _dismissedNudges, showMessage, type Shown } from './nudge-bar';
@@ -44,9 +46,10 @@ export function briefing(now: Date): string {
     new Date(`${today}T00:00:00.000`),
     new Date(`${today}T23:59:59.999`),
   ).filter(({ date }) => date === today);
-  const atSchool = state.family.filter(({ id }) => entries.some((entry) => schoolChild(entry) === id));
+  const pupils = state.family.filter(({ id }) => entries.some((entry) => schoolChild(entry) === id));
   // A school event that is no child's, such as a parents' evening, is an entry like any other.
-  const others = entries.filter((entry) => !atSchool.some(({ id }) => id === schoolChild(entry)));
+  const others = entries.filter((entry) => !pupils.some(({ id }) => id === schoolChild(entry)));
+  const atSchool = pupils.filter(({ id }) => !others.some((entry) => isInstead(entry, id)));
   // Two children at one training are one line.
   const said = new Set(others.map(({ title = '', time }) => (time ? `${title} at ${time}` : title)));
   const lines = [...said].slice(0, MOST_ENTRIES);
@@ -65,6 +68,13 @@ export function briefing(now: Date): string {
 function schoolChild({ type, who, kidId, recurring, title = '' }: Occurrence): string | null {
   if (type !== 'school' || !(recurring || /^\s*school\s*$/i.test(title))) return null;
   return (who ? /^kid:(.+)/.exec(who)?.[1] : kidId) ?? null;
+}
+
+/** A weekly school day goes on through holidays, snow days and whatever else the school has for the whole of one day. */
+function isInstead(entry: Occurrence, childId: string): boolean {
+  const { type, time, recurring } = entry;
+  const isOfDay = !recurring && (!time || time === DAY_BEGINS);
+  return isOfDay && (type === 'school' || type === 'holiday') && [null, childId].includes(childOf(entry));
 }
 
 function isNewsletterLate(now: Date): boolean {

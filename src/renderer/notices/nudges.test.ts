@@ -84,8 +84,11 @@ test('the briefing names who is at school, then the first entries of the day, th
     config: { lastNewsletterAt: now.getTime() - 30 * DAY },
   });
   expect(briefing(now)).toBe(
-    'Good Mon! Ava and Theo and June are at school today · Bins · Pupil-free day at 08:00 · Parents’ evening at 18:00 · 📧 Newsletter is due — capture some moments?',
+    'Good Mon! Ava and June are at school today · Bins · Pupil-free day at 08:00 · Parents’ evening at 18:00 · 📧 Newsletter is due — capture some moments?',
   );
+  // The weekly entries go on through a public holiday.
+  hold({ calendar: { events: events.slice(0, 3), deleted: [] }, config: { holidayRegion: 'AU-WA' } });
+  expect(briefing(now)).toBe('Good Mon! 🎉 Western Australia Day');
   hold({ config: { lastNewsletterAt: now.getTime() - 40 * DAY, newsletterCadence: 'off' } });
   expect(briefing(now)).toBe('Good Mon! Quiet day ahead.');
 });
