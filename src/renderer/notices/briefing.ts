@@ -1,7 +1,7 @@
 // The morning briefing: what today holds, typed out when the app opens, and one thing to try after it.
 
 import { getTodayStr } from '../../shared/days';
-import { expandCalEvents, type Occurrence } from '../calendar/occurrences';
+import { _calDoneOn, expandCalEvents, type Occurrence } from '../calendar/occurrences';
 import { childOf } from '../calendar/owners';
 import { $ } from '../core/basics';
 import { writeDate } from '../core/dates';
@@ -45,7 +45,7 @@ export function briefing(now: Date): string {
   const entries = expandCalEvents(
     new Date(`${today}T00:00:00.000`),
     new Date(`${today}T23:59:59.999`),
-  ).filter(({ date }) => date === today);
+  ).filter((entry) => entry.date === today && !_calDoneOn(entry));
   const pupils = state.family.filter(({ id }) => entries.some((entry) => schoolChild(entry) === id));
   // A school event that is no child's, such as a parents' evening, is an entry like any other.
   const others = entries.filter((entry) => !pupils.some(({ id }) => id === schoolChild(entry)));

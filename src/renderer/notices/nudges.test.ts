@@ -78,6 +78,8 @@ test('the briefing names who is at school, then the first entries of the day, th
     // As out of an e-mail that names no hour.
     entry('Pupil-free day', { type: 'school', kidId: 'Theo', time: '08:00' }),
     entry('Late', { time: '21:00' }),
+    // Over, or called off: a tick is all that takes one day out of a series.
+    entry('Soccer', { recurring: 'weekly', doneDates: ['2026-06-01'] }),
   ];
   hold({
     calendar: { events, deleted: [] },
