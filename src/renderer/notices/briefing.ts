@@ -65,16 +65,17 @@ export function briefing(now: Date): string {
  * The child who is at school by this entry. One of a single day says more than that, and out of an e-mail the school may be
  * closed: it is told by its name.
  */
-function schoolChild({ type, who, kidId, recurring, title = '' }: Occurrence): string | null {
-  if (type !== 'school' || !(recurring || /^\s*school\s*$/i.test(title))) return null;
+function schoolChild({ type = '', who, kidId, recurring, title = '' }: Occurrence): string | null {
+  // The event form suggests "School" and takes what is typed.
+  if (!/^school$/i.test(type) || !(recurring || /^\s*school\s*$/i.test(title))) return null;
   return (who ? /^kid:(.+)/.exec(who)?.[1] : kidId) ?? null;
 }
 
 /** A weekly school day goes on through holidays, snow days and whatever else the school has for the whole of one day. */
 function isInstead(entry: Occurrence, childId: string): boolean {
-  const { type, time, recurring } = entry;
+  const { type = '', time, recurring } = entry;
   const isOfDay = !recurring && (!time || time === DAY_BEGINS);
-  return isOfDay && (type === 'school' || type === 'holiday') && [null, childId].includes(childOf(entry));
+  return isOfDay && /^(school|holiday)$/i.test(type) && [null, childId].includes(childOf(entry));
 }
 
 function isNewsletterLate(now: Date): boolean {

@@ -69,7 +69,7 @@ test('the briefing names who is at school, then the first entries of the day, th
   expect(briefing(now)).toBe('Good Mon! Quiet day ahead.');
   const school = { type: 'school', recurring: 'weekly' };
   const events = [
-    entry('Kindy', { ...school, who: 'kid:June' }),
+    entry('Kindy', { ...school, type: 'School', who: 'kid:June' }),
     entry('School', { type: 'school', kidId: 'Ava' }),
     entry('Swimming', { ...school, who: 'kid:Theo', kidId: 'Ava' }),
     entry('Parents’ evening', { ...school, who: 'admin', time: '18:00' }),
