@@ -74,8 +74,9 @@ function schoolChild({ type = '', who, kidId, recurring, title = '' }: Occurrenc
 /** A weekly school day goes on through holidays, snow days and whatever else the school has for the whole of one day. */
 function isInstead(entry: Occurrence, childId: string): boolean {
   const { type = '', time, recurring } = entry;
-  const isOfDay = !recurring && (!time || time === DAY_BEGINS);
-  return isOfDay && /^(school|holiday)$/i.test(type) && [null, childId].includes(childOf(entry));
+  // Christmas returns each year, and half term may be a series of its days.
+  const isOff = /^holiday$/i.test(type) || (!recurring && /^school$/i.test(type));
+  return isOff && (!time || time === DAY_BEGINS) && [null, childId].includes(childOf(entry));
 }
 
 function isNewsletterLate(now: Date): boolean {

@@ -91,6 +91,10 @@ test('the briefing names who is at school, then the first entries of the day, th
   // The weekly entries go on through a public holiday.
   hold({ calendar: { events: events.slice(0, 3), deleted: [] }, config: { holidayRegion: 'AU-WA' } });
   expect(briefing(now)).toBe('Good Mon! 🎉 Western Australia Day');
+  // Where the app knows no holidays, a family enters its own for each year.
+  const own = entry('Whit Monday', { type: 'holiday', recurring: 'yearly' });
+  hold({ calendar: { events: [...events.slice(0, 3), own], deleted: [] } });
+  expect(briefing(now)).toBe('Good Mon! Whit Monday');
   hold({ config: { lastNewsletterAt: now.getTime() - 40 * DAY, newsletterCadence: 'off' } });
   expect(briefing(now)).toBe('Good Mon! Quiet day ahead.');
 });
