@@ -118,11 +118,12 @@ test('earlier edits go with their moment, unless another’s are called like the
   expect([...earlier, ...kept].filter(existsSync)).toEqual(kept);
 });
 
-test('with an imported photo goes what lay over it', async () => {
-  const [photo, overlay, others] = ['a.jpg', 'a-overlay.png', 'b-overlay.png'].map((name) =>
+test('with an imported photo goes what lay over it, and not with a video of that name', async () => {
+  const [photo, overlay, others, video] = ['a.jpg', 'a-overlay.png', 'b-overlay.png', 'a.mp4'].map((name) =>
     put(`../imports/Snapchat_History/2024/${name}`),
-  ) as [string, string, string];
+  ) as [string, string, string, string];
   save('events.json', [{ id: 'gone', photo }]);
+  expect((await purge(video)).removed).toEqual([video]);
   expect((await purge(photo)).removed).toEqual([photo, overlay]);
   expect([overlay, others].map(existsSync)).toEqual([false, true]);
 });

@@ -2,8 +2,8 @@
 // edits and the words that lay over its photo, too. Every doubt keeps a file: a record that can't be read, a path outside the data
 // folder, a record that names it.
 
-import { lstatSync, readdirSync, realpathSync, unlinkSync } from 'node:fs';
-import { basename, dirname, join, relative, resolve } from 'node:path';
+import { existsSync, lstatSync, readdirSync, realpathSync, unlinkSync } from 'node:fs';
+import { basename, dirname, join, parse, relative, resolve } from 'node:path';
 import type { KeptBecause, PurgeVerdict, relayPurge } from '../../shared/bridge/relay-purge';
 import type { Handlers } from '../../shared/bridge/table';
 import { eachFile, FILES, type Places } from '../../shared/document/files';
@@ -110,8 +110,11 @@ function purgeDeletedMedia(
 
 /** The words that lay over an imported photo are a picture of their own, and no record names it. */
 function overlaysOf(photo: string, dataDir: string): string[] {
-  const isImported = isInside(join(dataDir, 'archive', 'imports'), photo);
-  return isImported ? ['.png', '.webp'].map((ext) => join(dirname(photo), overlayStem(photo) + ext)) : [];
+  if (!isInside(join(dataDir, 'archive', 'imports'), photo)) return [];
+  const { dir, name } = parse(photo);
+  const overlays = ['.png', '.webp'].map((ext) => join(dir, overlayStem(photo) + ext)).filter(existsSync);
+  // They may belong to a photo that stays, when a video beside it had the same name.
+  return overlays.length && !readdirSync(dir).some((other) => parse(other).name === name) ? overlays : [];
 }
 
 /** Answers why the file stays; null when it is gone now. */
