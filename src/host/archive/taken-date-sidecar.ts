@@ -23,6 +23,8 @@ type Clock = () => number;
 /** A record is a few lines; whatever else bears its name isn't read into memory. */
 const MAX_BYTES = 1024 * 1024;
 const ENDING = '.supplemental-metadata';
+/** How long a photo is on its way to a service, at most. */
+const UPLOAD_MS = 60 * 60_000;
 /** Where the name of a record is cut, its last extension not counted. */
 const NAME_LENGTH = 46;
 /** Where the name of a photo was once cut. */
@@ -72,7 +74,7 @@ export function findSidecar(photo: string, read: ReadRecord, now: Clock = Date.n
   for (const record of recordsOf(photo, read)) {
     const found = record && { takenMs: timeOf(record, now), caption: captionOf(record) };
     if (found && (found.takenMs !== null || found.caption))
-      return { ...found, isCorrectable: !!stampOf(record.photoTakenTime) && isOwn(record, photo) };
+      return { ...found, isCorrectable: tellsWhenTaken(record, now) && isOwn(record, photo) };
   }
   return { takenMs: null, caption: '' };
 }
@@ -160,6 +162,12 @@ function* renamedRecords(photo: string, read: ReadRecord): Records {
       if (!record) return;
       if (isTitled(record, photo)) yield record;
     }
+}
+
+/** A service that finds no date in a photo tells the time of its upload instead. */
+function tellsWhenTaken({ photoTakenTime, creationTime }: SidecarRecord, now: Clock): boolean {
+  const [taken, uploaded] = [photoTakenTime, creationTime].map((time) => epochMs(stampOf(time), now));
+  return taken != null && (uploaded == null || Math.abs(taken - uploaded) > UPLOAD_MS);
 }
 
 /** Whether a record's title says that it is this very photo's: clips and edited copies go by that of another. */

@@ -49,14 +49,16 @@ test('each source gives way to the one above it, and words come from wherever th
   expect(read()).toEqual([+new Date(2014, 2, 1, 14, 30, 22), 'second', 'filename', '', null]);
 });
 
-test('a date that the family put right is that photo’s, and not of a clip that only goes by its record', () => {
+test('a date that the family put right is that photo’s, and neither a clip’s that goes by its record nor that of an upload', () => {
   const still = heicBytes({ dto: '2019:07:04 12:00:00' });
   const clip = mp4Bytes({ created: new Date(2019, 6, 4, 12) });
   const record = { title: 'IMG_1.HEIC', photoTakenTime: { timestamp: '-239328000' } };
   for (const number of ['', '(1)']) file(`IMG_1.HEIC.supplemental-metadata${number}.json`, record);
-  const photos = { 'IMG_1.HEIC': still, 'IMG_1(1).HEIC': still, 'IMG_1.MP4': clip };
+  const [photoTakenTime, creationTime] = ['1672653605', '1672653609'].map((timestamp) => ({ timestamp }));
+  file('IMG_2.HEIC.json', { title: 'IMG_2.HEIC', photoTakenTime, creationTime });
+  const photos = { 'IMG_1.HEIC': still, 'IMG_1(1).HEIC': still, 'IMG_1.MP4': clip, 'IMG_2.HEIC': still };
   const years = Object.entries(photos).map((each) => new Date(takenMs(file(...each))).getFullYear());
-  expect(years).toEqual([1962, 1962, 2019]);
+  expect(years).toEqual([1962, 1962, 2019, 2019]);
 });
 
 test('phones’ photos and videos are dated from within too', () => {
