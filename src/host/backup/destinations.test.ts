@@ -100,6 +100,10 @@ test('on Windows a cloud’s drive is no external one, and each folder is offere
   // A second disk inside the computer has a letter too.
   const { destinations } = await places({ platform: 'win32', drives, env }).list();
   expect(destinations.slice(0, 2).map(({ why }) => why.includes('inside this PC'))).toEqual([true, false]);
+  // Only the folders in a cloud's drive take files.
+  const _winDrives = () => [{ ...row('G', 'Google Drive'), root: '/' }];
+  const { isInCloud } = places({ platform: 'win32', drives: { ...drives, _winDrives } });
+  expect(isInCloud(join(home, 'G', 'My Drive'))).toBe(true);
 });
 
 test('Windows’ drives are there at once, and have their names when the system has told them', async () => {

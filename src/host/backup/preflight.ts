@@ -248,7 +248,8 @@ export function explainFailure(code: string | undefined, where = ''): { why: str
 
 /** Whether `dir` is `outer` itself or lies in it, with links followed. */
 export function isWithin(outer: string, dir: string): boolean {
-  return `${realOf(dir)}${sep}`.startsWith(`${realOf(outer)}${sep}`);
+  // What names a whole drive ends in a separator already.
+  return join(realOf(dir), sep).startsWith(join(realOf(outer), sep));
 }
 
 export function codeOf(error: unknown): string {
