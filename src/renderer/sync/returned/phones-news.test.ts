@@ -190,6 +190,20 @@ test('a computer that a backup was put back on has what the family did since, an
   expect(await phonesNews()).toEqual([]);
 });
 
+test('a season keeps its end where the copy is of a version that told phones nothing of it', async () => {
+  const season = { id: 'soccer', title: 'Soccer', recurring: 'weekly', recUntil: '2026-09-30', updatedAt: 5 };
+  state.calendar.events = [{ ...season, title: 'Squad', updatedAt: since }];
+  copy = JSON.parse(
+    JSON.stringify(await buildPhoneSnapshot(since + 1000), (name, value: unknown) =>
+      name === 'recUntil' || name === 'recSkip' ? undefined : value,
+    ),
+  );
+  state.calendar.events = [season];
+  await readPhonesCopy();
+  for (const op of await phonesNews()) await fold(op);
+  expect(state.calendar.events[0]).toMatchObject({ title: 'Squad', recUntil: '2026-09-30' });
+});
+
 test('what was deleted since the backup stays deleted, whatever device made it', async () => {
   const made = { id: 'made on a phone', name: 'Made there' };
   Object.assign(state, { family: [made], newsletters: [{ id: 'phone-issue' }], people: [] });

@@ -234,7 +234,9 @@ function contact({ subscribed, phone, photo, ...person }: Fields): Fields {
 }
 
 function date(changed: Fields): Fields {
-  return { ...find(state.calendar.events, asId(changed.id)), ...changed, kind: 'calendar' };
+  // An earlier version told no phone when a series ends, nor its cancelled days: that says nothing of those known here.
+  const told = Object.entries(changed).filter(([, value]) => value !== undefined);
+  return { ...find(state.calendar.events, asId(changed.id)), ...Object.fromEntries(told), kind: 'calendar' };
 }
 
 function listOp(domain: string, op: string, record: Fields): Fields {

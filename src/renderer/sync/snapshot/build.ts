@@ -133,8 +133,8 @@ function calendar() {
       byWeekday: event.byWeekday ?? null,
       recEvery: event.recEvery ?? null,
       // Else phones would go on with a series that is over, and show the days that were called off.
-      ...(event.recUntil && { recUntil: event.recUntil }),
-      ...(event.recSkip?.length && { recSkip: event.recSkip }),
+      recUntil: event.recUntil ?? null,
+      recSkip: event.recSkip ?? null,
       who: event.who || null,
       done: !!event.done,
       doneDates: event.doneDates ?? null,
