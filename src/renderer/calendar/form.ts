@@ -136,7 +136,7 @@ async function store(fields: Fields): Promise<void> {
       !!event && [...REPEAT, 'date' as const].every((key) => isSame(fields[key], event[key]));
     const [own, apart] = isAsBefore ? [fields] : wholeStays(fields);
     // First: no day is missing should the disk refuse the other.
-    if (apart) await addCalendarEvent({ ...completed(apart), kidId: null });
+    if (apart) await addHalf(apart, event, fields.date);
     stored = event ? await saveEdit(event, own) : await addCalendarEvent({ ...completed(own), kidId: null });
   } catch (error) {
     console.error('Saving a calendar event:', error);
@@ -236,15 +236,29 @@ function wholeStays(fields: Fields): [Fields, Fields?] {
   const days = fields.byWeekday ?? [];
   const weekday = toDate(date).getDay();
   // From Sunday on without a gap, until the next stay would begin.
-  const after = days.filter((day, i) => day === i && day < (weekday || 1));
-  // Whoever begins on a Sunday and goes on on Monday means such a week.
-  const isWhole = !after.length || !days.includes(6) || (!weekday && days.includes(1));
+  const after = days.filter((day, i) => day === i && day < (weekday || 7));
+  // Whoever begins on a Sunday and goes on on Monday means such a week, unless it is a long weekend.
+  const isWeek = !weekday && days.includes(1) && days.length > 4;
+  const isWhole = !after.length || !days.includes(6) || isWeek;
   if (isWhole || !recEvery || recEvery < 2) return [fields];
   const end = { ...fields, byWeekday: after };
   const start = { ...fields, byWeekday: days.slice(after.length) };
   return weekday
     ? [start, { ...end, date: _calAddDaysStr(date, 7 - weekday) }]
     : [end, { ...start, date: _calAddDaysStr(date, 7 * (recEvery - 1)) }];
+}
+
+/** Adds what goes apart from `event`, which begins on `date` from now on. */
+async function addHalf(half: Fields, event: CalendarEvent | null, date: DayText): Promise<void> {
+  const keys = Object.keys(half) as (keyof Fields)[];
+  // It is there when the disk refused the other half before, and when a parent missed its days in that one.
+  const isThere = state.calendar.events.some(
+    (each) => each.id !== event?.id && keys.every((key) => isSame(half[key], each[key])),
+  );
+  if (isThere) return;
+  const { recUntil, recSkip } = event ?? {};
+  const end = recUntil && recUntil >= date && { recUntil };
+  await addCalendarEvent({ ...completed(half), kidId: null, ...end, ...(recSkip && { recSkip }) });
 }
 
 /** Whether another series has the other days of the same stays. */
