@@ -57,6 +57,12 @@ test.each<[string, Reply[], number, number]>([
   expect(limits).toEqual([7, 120_000, 120_000, 120_000, 120_000, 120_000].slice(0, requests));
 });
 
+test('a part of a film that needs long keeps its time at the next try', async () => {
+  const { ask, limits } = relayOf(503, 200);
+  await _srGatedFetch(clock().options, ask, _srGate())('PUT /v1/media/a/0', { limit: 270_000 });
+  expect(limits).toEqual([270_000, 270_000]);
+});
+
 test('all uploads of a pass wait together, and one that goes well ends the streak', async () => {
   const { options, logged, now } = clock();
   const gate = _srGate();

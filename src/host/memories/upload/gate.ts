@@ -62,7 +62,9 @@ export function _srGatedFetch(
     for (let attempt = 1; ; attempt++) {
       await opened();
       if (timings) timings.req++;
-      const tried = await attemptOf(ask(call, attempt === 1 ? asking : { ...asking, limit: RETRY_LIMIT }));
+      // A part of a film needs its own, longer limit at each try.
+      const limit = attempt === 1 ? asking.limit : Math.max(asking.limit, RETRY_LIMIT);
+      const tried = await attemptOf(ask(call, { ...asking, limit }));
       if ('answer' in tried && !_srRetryable(tried.answer.status)) {
         gate.streak = 0;
         return tried.answer;
