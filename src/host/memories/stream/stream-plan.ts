@@ -58,10 +58,15 @@ export async function _srStreamPlan(
   }
 }
 
-/** What other runs have sent to the same family, in bytes. */
+/** What other runs have sent to the same family and the parts to come may hold again, in bytes. */
 function sentBefore(runs: readonly SnapRun[], run: SnapRun): number {
   const others = runs.filter((other) => other !== run && isOfAccount(other, run.account));
-  const sent = others.flatMap(({ items }) => items).filter(({ st }) => st === 'sent');
+  const passed = new Set(
+    run.items.filter(({ pt }) => run.parts[pt]?.st === 'done').map(({ snapId }) => snapId),
+  );
+  const sent = others
+    .flatMap(({ items }) => items)
+    .filter(({ st, snapId }) => st === 'sent' && !passed.has(snapId));
   const bytes = sent.reduce((sum, { size, ov }) => sum + size + (ov?.size ?? 0), 0);
   return Math.floor(bytes * (1 + IC_TIER_EST));
 }

@@ -227,9 +227,12 @@ test.each([
 });
 
 test('where there is no room for a whole later export, it is asked for what earlier ones haven’t brought', async () => {
-  const run = aWindowRun({ parts: [aPart(0, { total: 1e9 })] });
+  // Of the part that is done, nothing comes again.
+  const parts = [aPart(0, { total: 1e9 }), aPart(1, { st: 'done' })];
+  const run = aWindowRun({ parts, items: [anItem(2, { pt: 1, st: 'dup' })] });
   const { passing, calls } = scene(run, 507);
-  passing._srBegin(aRun({ items: [anItem(0, { st: 'sent', size: 9e8 }), anItem(1, { size: 5e7 })] }));
+  const sent = [anItem(0, { st: 'sent', size: 9e8 }), anItem(2, { st: 'sent', size: 5e8 })];
+  passing._srBegin(aRun({ items: [...sent, anItem(1, { size: 5e7 })] }));
   expect(await _srStreamPlan(passing, run, {}, false)).toMatchObject({ stop: 'over-cap' });
   expect(calls.map(({ body }) => (body as { bytes: number }).bytes)).toEqual([1.08e9, 1.08e8]);
 });
