@@ -449,7 +449,11 @@ test('once a day, mail that nobody dealt with for 30 days is tidied away', async
   mail({ subject: 'Filed', date: dated(400 * DAY), filed: true });
   mail({ subject: 'Comment', date: dated(40 * DAY), isReply: true, attachments: [{ id: 'lake' }] });
   mail({ subject: 'Re: The lake', date: dated(40 * DAY), from: 'nan@mail.example' });
-  mail({ subject: 'Comment on Us — June 2026', date: dated(40 * DAY), from: 'nan@mail.example' });
+  mail({
+    subject: 'Comment on Us — June 2026',
+    date: dated(40 * DAY),
+    from: 'nan@mail.example',
+  });
   mail({ subject: 'Undated', date: 'soon' });
   mail({ subject: 'Taken back', date: dated(90 * DAY), reopenedAt: now - DAY });
   expect(await _inboxHousekeep(now)).toBe(0);
@@ -462,6 +466,9 @@ test('once a day, mail that nobody dealt with for 30 days is tidied away', async
   expect(state.inbox.map(({ subject }) => subject)).not.toContain('Old');
   expect([state.inbox.length, dropped, told()]).toEqual([7, ['r-old', 'r-older'], ['delete', 'delete']]);
   expect(said()).toBe('2 old emails tidied away — the inbox keeps mail for 30 days');
+  // Nobody has to open the old answers to be rid of their number.
+  expect(rows().slice(0, 5)).toEqual(['3 new', 'Just 30 days', 'Taken back', 'Undated', 'Earlier']);
+  expect($('inboxBadge')!.textContent).toBe('3');
   expect(disk.saves.toSorted()).toEqual(['config', 'dismissedEmails', 'inbox', 'listOps']);
   expect(_inboxStaleIds(state.inbox, now + 31 * DAY)).toHaveLength(2);
 });
