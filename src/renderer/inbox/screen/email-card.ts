@@ -1,6 +1,7 @@
 // An e-mail that waits for the family: what it says in short, its dates, and where it can go.
 
 import type { InboxItem } from '../../../shared/document';
+import { wordsOfMail } from '../../../shared/mail-text';
 import { call, type Hooks } from '../../core/hooks';
 import { html, type Html } from '../../core/markup';
 import { matchSenderRule } from '../../core/family/sender-rules';
@@ -15,11 +16,12 @@ const HABIT = 2;
 
 export function emailCard(item: InboxItem, sender: Html, time: string, isRead: boolean): Html {
   const { id, subject, text = '', proposals, attachments } = item;
+  const words = text.trim() && wordsOfMail(item);
   const hasCalendar = attachments?.some(({ name }) => /\.ics$/i.test(name ?? ''));
   return html`<article class="card mail ${!isRead && 'unread'}" data-key="${id}" tabindex="-1">
     ${whoLine(html`${!isRead && unreadDot()}📧 email`, sender, time)}
     <h3>${subject}</h3>
-    ${text && html`<p class="excerpt prose quiet">${startOf(text, EXCERPT, '...')}</p>`}
+    ${words && html`<p class="excerpt prose quiet">${startOf(words, EXCERPT, '...')}</p>`}
     ${!proposals?.length && !hasCalendar && html`<p class="small quiet">No calendar dates found</p>`}
     ${hasCalendar && html`<p class="small quiet">📅 Open this email on your phone to add the dates of its calendar file</p>`}
     ${

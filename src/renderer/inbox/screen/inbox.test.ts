@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { CalendarEvent, EmailTriageOp, InboxItem, Proposal } from '../../../shared/document';
+import { COMMENT_HINT } from '../../../shared/mail-text';
 import { listenForActions } from '../../core/actions';
 import { $ } from '../../core/basics';
 import { answerQuestions } from '../../core/fake-answers';
@@ -451,6 +452,7 @@ test('once a day, mail that nobody dealt with for 30 days is tidied away', async
   mail({ subject: 'Re: The lake', date: dated(40 * DAY), from: 'nan@mail.example' });
   mail({
     subject: 'Comment on Us — June 2026',
+    text: `${COMMENT_HINT}\n\nWhat hats!`,
     date: dated(40 * DAY),
     from: 'nan@mail.example',
   });
@@ -469,6 +471,7 @@ test('once a day, mail that nobody dealt with for 30 days is tidied away', async
   // Nobody has to open the old answers to be rid of their number.
   expect(rows().slice(0, 5)).toEqual(['3 new', 'Just 30 days', 'Taken back', 'Undated', 'Earlier']);
   expect($('inboxBadge')!.textContent).toBe('3');
+  expect([...document.querySelectorAll('.excerpt')].map(words)).toContain('What hats!');
   expect(disk.saves.toSorted()).toEqual(['config', 'dismissedEmails', 'inbox', 'listOps']);
   expect(_inboxStaleIds(state.inbox, now + 31 * DAY)).toHaveLength(2);
 });
