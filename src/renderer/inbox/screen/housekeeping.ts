@@ -13,6 +13,8 @@ import { drawInbox } from './record';
 
 const DAY_MS = 24 * 60 * 60 * 1000;
 const LAST_PASS = 'kh-inbox-housekeep-at';
+/** How the newsletter's subject ends: "The Family — December 2026". */
+const NEWSLETTER = / — [A-Z][a-z]+ \d{4}\s*$/;
 
 /** Once a day on each computer. Answers how many e-mails it deleted. */
 export async function _inboxHousekeep(now: Milliseconds = Date.now()): Promise<number> {
@@ -44,11 +46,12 @@ export function _inboxStaleIds(inbox: readonly InboxItem[], now: Milliseconds): 
 
 /**
  * By the relay's mark, or an answer of a contact, also by the newsletter's button for comments. Schools and shops write "Re:" as
- * well.
+ * well. Who answers the newsletter itself may have left the contacts since: a great-aunt's letters outlive her.
  */
 function isOfRelative({ isReply, subject = '', from }: InboxItem): boolean {
   const isAnswer = REPLY.test(subject) || subject.startsWith('Comment on ');
-  return !!isReply || (isAnswer && peopleWithEmail(_senderEmail(from)).length > 0);
+  const isKnown = NEWSLETTER.test(subject) || peopleWithEmail(_senderEmail(from)).length > 0;
+  return !!isReply || (isAnswer && isKnown);
 }
 
 function lastPass(): Milliseconds {

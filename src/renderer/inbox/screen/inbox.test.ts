@@ -454,7 +454,7 @@ test('once a day, mail that nobody dealt with for 30 days is tidied away', async
     subject: 'Comment on Us — June 2026',
     text: `${COMMENT_HINT}\n\nWhat hats!`,
     date: dated(40 * DAY),
-    from: 'nan@mail.example',
+    from: 'who-left-the-contacts@mail.example',
   });
   mail({ subject: 'Undated', date: 'soon' });
   mail({ subject: 'Taken back', date: dated(90 * DAY), reopenedAt: now - DAY });
