@@ -165,6 +165,19 @@ test.each([
   expect(item.proposals).toContainEqual(expect.objectContaining({ date, time: '09:00' }));
 });
 
+test('a lesson each week goes on when it is forwarded, and who forwards it means their own "tomorrow"', async () => {
+  const text = (said: string): string =>
+    `${said}\n\nFrom: Oakfield\nDate: Fri, 5 Jun 2026\nSubject: Choir\n\nChoir is every Tuesday at 4 pm.`;
+  const dates = ['Our new choir.', 'Can you take her tomorrow at 3 pm?'].map(async (said) => {
+    const item = mail({ subject: 'Fwd: Choir', text: text(said) });
+    await analyzeEmail(item);
+    return item.proposals?.map(({ date, time, recurring }) => [date, time, !!recurring]);
+  });
+  // An earlier version has put this day onto the calendar, which then has it once.
+  const choir = ['2026-06-16', '16:00', true];
+  expect(await Promise.all(dates)).toEqual([[choir], [['2026-06-11', '15:00', false], choir]]);
+});
+
 test('where such mail was filed before decides, while that folder exists; a recipe goes to the recipes', async () => {
   rule('Ava');
   const reason = "you've filed mail from office@oakfield.example here before";

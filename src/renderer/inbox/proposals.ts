@@ -3,7 +3,7 @@
 
 import type { CalendarEvent, DayText, InboxItem, Proposal } from '../../shared/document';
 import { groupBy, proposalsFromText, type DateProposal } from '../../shared/date-engine';
-import { emailParseText } from '../../shared/mail-text';
+import { emailParseText, refDayFor } from '../../shared/mail-text';
 import { isMonthFirst } from '../calendar/holidays';
 import { isAway, isLost } from '../core/records/mail-pages';
 import { DAY_BEGINS, entryOf, isDayOf, slotOf } from './entries';
@@ -46,13 +46,17 @@ export function asWritten(date: Proposal): Proposal {
 function datesIn(item: InboxItem): Proposal[] {
   if (item.isReply) return [];
   const subject = item.subject?.slice(0, LONGEST_SUBJECT);
-  const refDay = emailRefDay(item);
-  const read = (asPhones: boolean): DateProposal[] => {
+  const [came, refDay] = [refDayFor(item.date), emailRefDay(item)];
+  const read = (asPhones: boolean, day = refDay): DateProposal[] => {
     const text = emailParseText({ ...item, subject }, asPhones);
-    return proposalsFromText(text, refDay, subject || 'Event', {
+    const dates = proposalsFromText(text, day, subject || 'Event', {
       asPhones,
       monthFirst: !asPhones && isMonthFirst(),
     });
+    if (day === came) return dates;
+    // What comes every week goes on when it is forwarded: it begins on the same day as on the phones, and on the calendar.
+    const series = read(asPhones, came).filter(({ recurring }) => recurring);
+    return [...dates.filter(({ recurring }) => !recurring), ...series];
   };
   const found = read(false).filter((date) => !isReport(item, date, refDay));
   const known = pairs(found, read(true));

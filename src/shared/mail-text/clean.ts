@@ -213,9 +213,21 @@ export function refDayFor(emailDate: string | null | undefined, now: Date = new 
 
 const WRITTEN = new RegExp(`(?:(\\d{1,2})\\s+(${MONTH})|(${MONTH})\\s+(\\d{1,2})),?\\s+(20\\d\\d)`, 'i');
 
-/** The day that the first header of a forwarded e-mail names; blank where it can't be read. Those below are of older e-mails. */
+/** `See you tomorrow!`, `Can you take her on Friday?` */
+const NAMES_DAY = new RegExp(
+  `\\b(?:today|tonight|tomorrow|this\\s+(?:afternoon|evening)|${WEEKDAY})\\b`,
+  'i',
+);
+
+/**
+ * The day that the first header of a forwarded e-mail names. Those below are of older e-mails. Blank where it can't be read, and
+ * where whoever forwards it speaks of a day above it, which is counted from their own.
+ */
 export function dayWritten(text: string): DayText {
-  const header = text.split('\n').find((line) => /^[\s*]*(?:date|sent)\s*:/i.test(line)) ?? '';
+  const lines = text.split('\n');
+  const start = lines.findIndex((line) => /^[\s*]*from\s*:/i.test(line));
+  if (lines.slice(0, Math.max(start, 0)).some((line) => NAMES_DAY.test(line))) return '';
+  const header = lines.find((line) => /^[\s*]*(?:date|sent)\s*:/i.test(line)) ?? '';
   const [, day, month, monthBefore, dayBehind, year] = WRITTEN.exec(header) ?? [];
   const index = getMonthIndex(month ?? monthBefore ?? '');
   return index < 0 ? '' : _ymdLocal(new Date(Number(year), index, Number(day ?? dayBehind)));
