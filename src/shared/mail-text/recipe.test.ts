@@ -79,6 +79,11 @@ test('what names no unit belongs to the list too', () => {
     ingredients: '2 carrots\n1 onion\n1 l stock',
     method: 'Chop and simmer.',
   });
+  const listed = 'Here it is!\n\n2 carrots\nsalt\n1 l stock\n\nMethod:\nSimmer.';
+  expect(_khDeskParseRecipe(mail({ subject: '3 bean soup', text: listed }))).toMatchObject({
+    title: '3 bean soup',
+    ingredients: '2 carrots\nsalt\n1 l stock',
+  });
   const forwarded = '---- Forwarded message ----\n*From:* Nana\n\n2 carrots\n-onion\n\nMethod:\nSimmer.';
   expect(_khDeskParseRecipe(mail({ text: forwarded })).ingredients).toBe('2 carrots\n-onion');
 });

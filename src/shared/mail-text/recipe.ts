@@ -65,9 +65,10 @@ export function _khDeskLooksLikeRecipe(s: string, it: InboxItem): boolean {
 }
 
 export function _khDeskParseRecipe(it: InboxItem): ParsedRecipe {
-  // Most mail says everything twice, as text and as markup: read as one, the recipe would hold itself again.
+  // Most mail says everything twice, as text and as markup: read as one, the recipe would hold itself again. And `3 bean chili` is
+  // its name.
   const readings = [
-    { ...it, html: '' },
+    { ...it, subject: '', html: '' },
     { id: it.id, html: it.html },
   ].map((part) => read(_khDeskText(part)));
   const found =
@@ -117,8 +118,10 @@ function listIn(lines: readonly string[]): string {
   const heading = lines.findIndex((line) => /^\W*ingredients\b/i.test(line));
   const first = lines.findIndex(lines.some(isQuantity) ? isQuantity : isItem);
   if (heading < 0 && first < 0) return '';
-  // `1 onion` above `500g mince` names no unit.
-  const above = lines.findLastIndex((line, at) => at < first && !!line.trim() && !isItem(line));
+  // `1 onion` above `500g mince` names no unit, and `salt` between them no number.
+  const blank = lines.findLastIndex((line, at) => at < first && !line.trim());
+  const top = lines.findIndex((line, at) => at === first || (at > blank && isItem(line)));
+  const above = lines.findLastIndex((line, at) => at < top && !!line.trim() && !isItem(line));
   return lines
     .slice((heading < 0 ? above : heading) + 1)
     .map((line) => line.trim())
