@@ -1,11 +1,13 @@
 // What a parent does with one file of the open e-mail.
 
 import type { InboxItem, Moment } from '../../../shared/document';
+import { _senderEmail } from '../../../shared/mail-text';
 import { $, toast } from '../../core/basics';
 import { call } from '../../core/hooks';
 import { html, render, type Html } from '../../core/markup';
 import { createCustomFolder } from '../../folders/actions';
 import { saidOf } from '../../moments/store';
+import { peopleWithEmail } from '../../people/contacts';
 import { NOT_SAVED } from '../../sharing/change';
 import { fetchAttachmentBytes } from '../attachment-bytes';
 import { archive, bytesOf, isPicture, relayIdOf, type Attached } from './attachment';
@@ -75,10 +77,11 @@ export async function addAttachmentToTimeline(item: InboxItem, each: Attached): 
   const { fromName, from } = item;
   await instead(each, 'Adding…', 'Could not add', async () => {
     const photo = await archive(each, await bytesOf(relayIdOf(item), each));
+    const [contact] = peopleWithEmail(_senderEmail(from));
     const moment = await putInto(null, {
       ...momentOf(item, each),
       kidId: childMeant(item)?.id ?? null,
-      text: subjectOf(item) || `From ${fromName || from || 'email'}`,
+      text: subjectOf(item) || `From ${contact?.name || fromName || from || 'email'}`,
       photo,
     });
     toast(saidOf(moment, '✓ Added to your timeline'));

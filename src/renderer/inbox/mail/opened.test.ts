@@ -68,7 +68,10 @@ test('a photo that Nana sends without a word is from her, and not called “(no 
   const photo = { filename: 'a.jpg', contentType: 'image/jpeg', path: '/pending/a.jpg' };
   fakeBridge({ 'storage:set': () => true, 'attachment:save': () => ({ ok: true, path: '/archive/a.jpg' }) });
   state.events = [];
-  state.inbox = [mail('a', { fromName: 'Nana', subject: NO_SUBJECT, attachments: [photo] })];
+  // The relay tells her address alone.
+  state.people = [{ id: 'n', name: 'Nana', email: 'M.Hill52@mail.example' }];
+  const from = { from: 'm.hill52@mail.example', fromName: 'm.hill52' };
+  state.inbox = [mail('a', { ...from, subject: NO_SUBJECT, attachments: [photo] })];
   await openEmailModal('a');
   $('[data-do=addAttachmentToTimeline]').click();
   await expect.poll(() => state.events).toMatchObject([{ text: 'From Nana', photo: '/archive/a.jpg' }]);
