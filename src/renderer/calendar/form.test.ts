@@ -143,6 +143,8 @@ test.each([
   expect(found.map((each) => writeDate(each.date, { weekday: 'short', day: 'numeric' })).join(', ')).toBe(
     expected,
   );
+  // A half whose first day is none of its own would change weekends with the next choice of days.
+  expect(found.filter(({ _isRecurringInstance }) => !_isRecurringInstance)).toHaveLength(2);
   open({ eventId: state.calendar.events[1]!.id });
   expect(at('calWeekdayRow').textContent).toContain('change or delete both');
 });

@@ -33,6 +33,8 @@ let form: Dialog | null = null;
 let edited: CalendarEvent | null = null;
 /** What the form said when it opened. */
 let shown: Fields | null = null;
+/** What this form has stored as a series of its own. */
+let half: Fields | null = null;
 let saving = false;
 
 type Fields = ReturnType<typeof readForm>;
@@ -57,6 +59,7 @@ export function openCalEventModal(
     onClose: () => (form = edited = shown = null),
   });
   edited = event && { ...event };
+  half = null;
   form.veil.scrollTop = 0;
   setCalWho(event ? ownerOf(event) : myRole());
   updateCalSelected();
@@ -135,8 +138,13 @@ async function store(fields: Fields): Promise<void> {
     const isAsBefore =
       !!event && [...REPEAT, 'date' as const].every((key) => isSame(fields[key], event[key]));
     const [own, apart] = isAsBefore ? [fields] : wholeStays(fields);
-    // First: no day is missing should the disk refuse the other.
-    if (apart) await addHalf(apart, event, fields.date);
+    // First: no day is missing should the disk refuse the other. At the next try it is there.
+    if (apart && !isSame(apart, half)) {
+      const { recUntil, recSkip = null } = event ?? {};
+      const end = recUntil && recUntil >= fields.date ? recUntil : null;
+      await addCalendarEvent({ ...completed(apart), kidId: null, recUntil: end, recSkip });
+      half = apart;
+    }
     stored = event ? await saveEdit(event, own) : await addCalendarEvent({ ...completed(own), kidId: null });
   } catch (error) {
     console.error('Saving a calendar event:', error);
@@ -242,23 +250,11 @@ function wholeStays(fields: Fields): [Fields, Fields?] {
   const isWhole = !after.length || !days.includes(6) || isWeek;
   if (isWhole || !recEvery || recEvery < 2) return [fields];
   const end = { ...fields, byWeekday: after };
-  const start = { ...fields, byWeekday: days.slice(after.length) };
+  const [first = 0, ...others] = days.slice(after.length);
+  const start = { ...fields, byWeekday: [first, ...others] };
   return weekday
     ? [start, { ...end, date: _calAddDaysStr(date, 7 - weekday) }]
-    : [end, { ...start, date: _calAddDaysStr(date, 7 * (recEvery - 1)) }];
-}
-
-/** Adds what goes apart from `event`, which begins on `date` from now on. */
-async function addHalf(half: Fields, event: CalendarEvent | null, date: DayText): Promise<void> {
-  const keys = Object.keys(half) as (keyof Fields)[];
-  // It is there when the disk refused the other half before, and when a parent missed its days in that one.
-  const isThere = state.calendar.events.some(
-    (each) => each.id !== event?.id && keys.every((key) => isSame(half[key], each[key])),
-  );
-  if (isThere) return;
-  const { recUntil, recSkip } = event ?? {};
-  const end = recUntil && recUntil >= date && { recUntil };
-  await addCalendarEvent({ ...completed(half), kidId: null, ...end, ...(recSkip && { recSkip }) });
+    : [end, { ...start, date: _calAddDaysStr(date, 7 * (recEvery - 1) + first) }];
 }
 
 /** Whether another series has the other days of the same stays. */
