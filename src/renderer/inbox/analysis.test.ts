@@ -159,10 +159,13 @@ test.each([
   // That of the party, which stands below.
   ['Date: Saturday 20 June 2026', '2026-06-11'],
 ])('"tomorrow" in an e-mail that is forwarded days later, with "%s"', async (header, date) => {
-  const text = `From: Oakfield <office@oakfield.example>\n${header}\nSubject: Pool\n\nSwimming starts tomorrow at 9 am.`;
-  const item = mail({ subject: 'Fwd: Pool', text, date: '2026-06-10T12:00:00Z' });
-  await analyzeEmail(item);
-  expect(item.proposals).toContainEqual(expect.objectContaining({ date, time: '09:00' }));
+  const headers = ['From: Oakfield <office@oakfield.example>', header, 'Subject: Pool'];
+  for (const lines of [headers, headers.toReversed()]) {
+    const text = `${lines.join('\n')}\n\nSwimming starts tomorrow at 9 am.`;
+    const item = mail({ subject: 'Fwd: Pool', text, date: '2026-06-10T12:00:00Z' });
+    await analyzeEmail(item);
+    expect(item.proposals).toContainEqual(expect.objectContaining({ date, time: '09:00' }));
+  }
 });
 
 test('a lesson each week goes on when it is forwarded, and who forwards it means their own "tomorrow"', async () => {

@@ -225,7 +225,8 @@ const NAMES_DAY = new RegExp(
  */
 export function dayWritten(text: string): DayText {
   const lines = text.split('\n');
-  const start = lines.findIndex((line) => /^[\s*]*from\s*:/i.test(line));
+  // Some programs begin with the subject and the date.
+  const start = lines.findIndex((line) => /^[\s*]*(?:from|date|sent|subject)\s*:/i.test(line));
   if (lines.slice(0, Math.max(start, 0)).some((line) => NAMES_DAY.test(line))) return '';
   const header = lines.find((line) => /^[\s*]*(?:date|sent)\s*:/i.test(line)) ?? '';
   const [, day, month, monthBefore, dayBehind, year] = WRITTEN.exec(header) ?? [];
