@@ -64,7 +64,7 @@ parents, </w:t><w:tab/><w:t>a &amp;lt; b &#233;</w:t></w:r></w:p><w:p/><w:p/><w:
     ['a.txt', '', '\ufeffCafé at 9', 'Café at 9'],
     ['a', 'text/csv; charset=utf-8', 'x'.repeat(100_001), 'x'.repeat(100_000)],
     ['a.rtf', '', String.raw`{\rtf1\ansi Hello\par World}`, 'Hello\nWorld'],
-    ['a.rtf', '', String.raw`{5 June\cell 9\endash 11am\tab Hat}`, '5 June | 9–11am\tHat'],
+    ['a.rtf', '', '{5 June\\cell \n\\pard{\n9\\endash 11am\\tab Hat}}', '5 June | 9–11am\tHat'],
     ['a.rtf', '', "{\\li-24 Caf\\'e9\\par\r\n\r\n\r\nat \\'E9}", "Caf \n\nat \\'E9"],
     ['a.doc', 'application/msword', pdfOf(['Old']), ''],
     ['scan.jpg', 'application/pdf', pdfOf(['A picture by its name']), ''],

@@ -109,11 +109,14 @@ function calendarText(bytes: Uint8Array): string {
   }
 }
 
+/** With all that stands before the next cell's words. Some programs begin a line of the file there, which ends no line. */
+const CELL_END = /\\cell\b(?:[\s{}]|\\(?!(?:cell|line|par|row)\b)[a-z]+-?\d*){0,200}/g;
+
 function rtfText(bytes: Uint8Array): string {
   const text = textOf(bytes)
     // Written together with the next line or cell, a day would be read as another one.
+    .replace(CELL_END, ' | ')
     .replace(/\\(?:par|line|row)\b ?(?:\r?\n)?/g, '\n')
-    .replace(/\\cell\b ?/g, ' | ')
     .replace(/\\tab\b ?/g, '\t')
     .replace(/\\(?:endash|emdash)\b ?|\\'9[67]/g, '–')
     .replace(/\\'[0-9a-f]{2}/g, ' ')
