@@ -35,6 +35,8 @@ test.each([
   // A table of which each cell became a line
   ['Newsletter\nDate\nEvent\nFriday 12 June\nSports day', ['Sports day']],
   ['12 June | Sports day | 15 June | Photo day', ['Sports day', 'Photo day']],
+  ['26 June | Term ends | 17 July | Summer fair', ['Term ends', 'Summer fair']],
+  ['June\n5th | Sports day', ['Sports day']],
   ['Fri | 12 Feb | Sports day\nMon | 15 Mar | Photo day', ['Sports day', 'Photo day']],
   [
     'The Athletics Carnival will be held on\nThursday 27 August\nat 9:15am, returning at 2:30pm',

@@ -101,10 +101,13 @@ export function titleReader(
     if (asksForReply(/^by\b/i.test(date.raw) ? `${before} by` : before)) return replyTitle(fallback);
     // Whoever asks "Can Ava come?" has said in the subject to what.
     if (text[sentence.end - 1] === '?') return fallback;
-    const said = (isShort && wayOf(before, fallback)) || TURN.exec(before)?.[1];
+    const cells = cellsBehind(date);
+    const said = cells
+      ? TURN.exec(cells)?.[1]
+      : (isShort && wayOf(before, fallback)) || TURN.exec(before)?.[1];
     if (said) return said;
 
-    const { name: own = '', isVague } = nameInSentence(date, sentence, before);
+    const { name: own = '', isVague } = nameInSentence(date, sentence, before, cells);
     // The subject is about the first event of a mail, and about what has an hour.
     const isOfSubject = hasFew && (!!date.time || segmentAt(date.index) === segmentAt(first?.index ?? -1));
     if (own && !(isOfSubject && isVague)) return own;
@@ -124,13 +127,13 @@ export function titleReader(
   }
 
   /** What stands before a date in its sentence or behind it, or what its line says before that. */
-  function nameInSentence(date: DateCandidate, { start, end }: Span, before: string) {
+  function nameInSentence(date: DateCandidate, { start, end }: Span, before: string, cells: string) {
     const spans = date.cutSpans ?? [];
     const after = withoutSpans(text, { start: date.end, end }, spans);
     const behind = after.replace(OPENING, '');
     const earlier = titleOnOwnLine(withoutSpans(text, { start: lineOf(date).start, end: start }, spans), '');
     const name = firstName([
-      nameInRow(date),
+      titleOnOwnLine('', cells),
       titleOnOwnLine(OPEN_GROUP.exec(before)?.[1] ?? '', ''),
       titleWithin(date, { start, end: GOES_ON.test(before) ? end : date.end }),
       looksLikeDateRow(before.replace(OPENING, '')) ? titleOnOwnLine('', behind) : null,
@@ -149,13 +152,16 @@ export function titleReader(
   }
 
   /** `12 Feb | Sports day | 15 March | Photo day`: where each date begins a cell, its event stands behind it. */
-  function nameInRow({ index, end }: DateCandidate): string | null {
-    const line = lineAt(index);
-    const [first, ...others] = spansOnLine.get(line.start) ?? [];
-    if (!first || !others.length || !looksLikeDateRow(text.slice(line.start, first.start))) return null;
-    if (!others.every(({ start }) => text.slice(line.start, start).trimEnd().endsWith('|'))) return null;
-    const next = others.find(({ start }) => start > index);
-    return titleOnOwnLine('', text.slice(end, next?.start ?? line.end));
+  function cellsBehind(date: DateCandidate): string {
+    const { start, end } = lineOf(date);
+    const [first, ...others] = spansOnLine.get(start) ?? [];
+    const next = others.find((span) => span.start > date.index);
+    const cells = text.slice(date.end, next?.start ?? end);
+    // `February` may stand above `5th | Sports day`.
+    const isTable = others.length
+      ? others.every((span) => text.slice(start, span.start).trimEnd().endsWith('|'))
+      : lineAt(date.end).start > start && /^\s*\|\s*[a-z]/i.test(cells);
+    return isTable && looksLikeDateRow(text.slice(start, first?.start)) && hasWords(cells) ? cells : '';
   }
 
   /** The first of some titles that holds a name. */
