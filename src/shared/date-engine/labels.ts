@@ -93,11 +93,10 @@ const PLACE = 'where|place|venue|address|location';
 const ASIDE = 'pick[-\\s]?up|drop[-\\s]?off|bring|wear|dress(?:\\s+code)?|gifts?|cost|price|who|meet|kit';
 const LABEL = `${PLACE}|${ASIDE}|when|dates?(?:\\s*(?:and|&|/)\\s*time)?|day|time|(?:starts?|ends?|finish)(?:\\s+time)?|what|event|occasion|rsvp|on|at`;
 
-/** In markup what a label says stands on the next line. Where that is a label too, both head the columns of a table. */
-const APART = new RegExp(
-  `^${BLANKS}(?:${LABEL})${BLANKS}(?:[:?]${BLANKS})?\\n${BLANKS}(?=\\S)(?!(?:${LABEL})${BLANKS}\\n)`,
-  'gim',
-);
+/** Where one label follows another, both head the columns of a table. */
+const HEADS = new RegExp(`^(?:${BLANKS}(?:${LABEL})${BLANKS}\\n){2,}`, 'gim');
+/** In markup what a label says stands on the next line. */
+const APART = new RegExp(`^${BLANKS}(?:${LABEL})${BLANKS}(?:[:?]${BLANKS})?\\n${BLANKS}(?=\\S)`, 'gim');
 const LABELLED = new RegExp(
   `^(${BLANKS}(${LABEL})\\b(${BLANKS}(?:(?:[:?=]${BLANKS})?\\||[:?=]|[-–—](?=\\s)))?)(.*)`,
   'gim',
@@ -140,6 +139,7 @@ const NO_NAME = [
 /** A text in which titles are looked for. */
 export function withoutLabels(text: string): string {
   const words = text
+    .replace(HEADS, blank)
     .replace(APART, (lines) => lines.replace('\n', ':'))
     .replace(LABELLED, (line, lead: string, label: string, mark: string | undefined, said: string) => {
       // `When we meet on Friday` is a sentence; `WHEN Friday` and `Time 2pm` aren't.

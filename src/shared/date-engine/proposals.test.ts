@@ -34,6 +34,7 @@ test.each([
   ['14 September 2026 | All: 10am Grandma visiting', ['All: Grandma visiting']],
   // A table of which each cell became a line
   ['Newsletter\nDate\nEvent\nFriday 12 June\nSports day', ['Sports day']],
+  ['Newsletter\nWhat\nWhen\nVenue\nSports day\nFriday 12 June\n10am', ['Sports day']],
   ['12 June | Sports day | 15 June | Photo day', ['Sports day', 'Photo day']],
   ['26 June | Term ends | 17 July | Summer fair', ['Term ends', 'Summer fair']],
   ['June\n5th | Sports day', ['Sports day']],
