@@ -471,6 +471,7 @@ test('once a day, mail that nobody dealt with for 30 days is tidied away', async
   // Nobody has to open the old answers to be rid of their number.
   expect(rows().slice(0, 5)).toEqual(['3 new', 'Just 30 days', 'Taken back', 'Undated', 'Earlier']);
   expect($('inboxBadge')!.textContent).toBe('3');
+  expect(document.querySelector('.reply.unread')).toBeNull();
   expect([...document.querySelectorAll('.excerpt')].map(words)).toContain('What hats!');
   expect(disk.saves.toSorted()).toEqual(['config', 'dismissedEmails', 'inbox', 'listOps']);
   expect(_inboxStaleIds(state.inbox, now + 31 * DAY)).toHaveLength(2);
