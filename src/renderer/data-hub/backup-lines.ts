@@ -49,11 +49,12 @@ export function finishedLines(answer: FinishedBackup): Html {
   const { dest, files, bytes, external, media, captions, readable, skipped, duplicates } = answer;
   // Windows doesn't tell a drive that is plugged in from a disk inside the computer.
   const where = external && !KH_WIN && ' to your external drive';
+  const tip = external
+    ? KH_WIN && 'it’s safest on a drive that you can unplug'
+    : 'copy it onto an external drive for real safety';
   return html`<p class="now" role="status">
       ✅ Backed up — ${grouped(files)} files (${fmtBytes(bytes)})${where}.
-      ${reveal(dest, 'Show the folder')}${
-        !external && html`<small class="faint"> · tip: copy it onto an external drive for real safety</small>`
-      }
+      ${reveal(dest, 'Show the folder')}${tip && html`<small class="faint"> · tip: ${tip}</small>`}
     </p>
     ${
       media > 0 &&

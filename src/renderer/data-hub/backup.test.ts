@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type {
   BackupDestination,
   BackupResult,
@@ -7,7 +7,8 @@ import type {
   RestoreResult,
 } from '../../shared/bridge/backup';
 import { fakeBridge, type FakeBridge } from '../core/fake-bridge';
-import { state } from '../core/state';
+import { startPage, state } from '../core/state';
+import { finishedLines } from './backup-lines';
 import { joinHub } from './fake-hub';
 import { findAside } from './restore';
 import { openBackupSection } from './view';
@@ -106,6 +107,16 @@ test('one backup at a time, which ends in words and a date', async () => {
   ])
     expect(text('#bkProg')).toContain(words);
   expect(text('#bkLast')).toMatch(/^Last backed up today/);
+});
+
+test('on Windows, where it may be a disk inside the computer, a backup’s drive is not called safe', () => {
+  onTestFinished(() => {
+    fakeBridge();
+    startPage();
+  });
+  fakeBridge({}, { platform: 'win32' });
+  startPage();
+  expect(finishedLines(finished).markup).toContain('tip: it’s safest on a drive that you can unplug');
 });
 
 test.each<[string, BackupResult, string]>([
