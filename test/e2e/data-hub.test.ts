@@ -66,11 +66,11 @@ test.each(SERVICES)(
 );
 
 test(
-  'an export in three parts goes from the family’s archive computer to both parents, after one question',
+  'an export in four parts goes from the family’s archive computer to both parents, and nothing of it unasked',
   { timeout: 180_000 },
   async () => {
     const home = someHome();
-    const { found } = await writeSampleExport(join(home, 'Downloads'), 'google', { photos: 105, parts: 3 });
+    const { found } = await writeSampleExport(join(home, 'Downloads'), 'google', { photos: 105, parts: 4 });
     const photos = Object.keys(found).filter((name) => !name.endsWith('.mp4')).length;
     vi.stubEnv('HOME', home);
     onTestFinished(() => void vi.unstubAllEnvs());
@@ -80,7 +80,6 @@ test(
     const phone = await phoneOf(hers, relay);
     const his = await joinedBy(hers, relay);
     const archive = await joinedBy(hers, relay, await phone.invite('archive'), { archiveMachine: true });
-    const { page } = archive;
     const news = new Map<string, Record<string, unknown>>();
     const arrived = async () => {
       for (const item of (await phone.pull()).items)
@@ -88,22 +87,32 @@ test(
       return news.size;
     };
 
-    await page.click('#nav-settings');
-    await page.locator('#view-settings [data-view=data]').click();
-    await page.locator('#view-data .way[data-id=google]').click();
-    await page.click('#importScanBtn');
-    const zip = ({ page }: App, number: number) =>
-      page.locator('#importFound .way', { hasText: `00${number}.zip` }).getByRole('button');
-    await zip(archive, 1).click();
-    await page.getByText('unless, afterwards, you choose ☁️ Send to your family').waitFor();
-    await page.click('#importGoBtn');
-    await page.getByText('nothing has been uploaded yet').waitFor();
-    await page.getByText('👪 both parents will see it').waitFor();
-    await page.getByText('📥 Bring in the next part').click();
-    await page.getByText('1 part of this export is still to come').waitFor();
+    const bringIn = async ({ page }: App, part: number) => {
+      await page.click('#nav-settings');
+      await page.locator('#view-settings [data-view=data]').click();
+      await page.locator('#view-data .way[data-id=google]').click();
+      await page.click('#importScanBtn');
+      await page
+        .locator('#importFound .way', { hasText: `00${part}.zip` })
+        .getByRole('button')
+        .click();
+      await page.getByText('unless, afterwards, you choose ☁️ Send to your family').waitFor();
+      await page.click('#importGoBtn');
+    };
+    await bringIn(archive, 1);
+    await archive.page.getByText('nothing has been uploaded yet').waitFor();
+    await archive.page.getByText('👪 both parents will see it').waitFor();
+    await archive.page.getByText('📥 Bring in the next part').click();
+    await archive.page.getByText('2 parts of this export are still to come').waitFor();
+
+    // What came in on another day goes along.
+    await archive.restart();
+    const { page } = archive;
+    await bringIn(archive, 3);
+    await page.getByText('The rest of this export goes with it').waitFor();
     const send = page.locator('#importPickResult').getByRole('button', { name: '☁️ Send to your family' });
     await send.click();
-    await page.getByText(/^Both parents will see 📁 Google Photos with \d+ photos, and the rest/).waitFor();
+    await page.getByText(/^Both parents will see 📁 Google Photos with \d+ photos\. Send them\?/).waitFor();
     expect(await arrived()).toBe(0);
     // The answer counts once somebody can have read the question.
     await wait(600);
@@ -121,12 +130,8 @@ test(
       return again.getByText('On this computer only').filter({ visible: true }).count();
     };
     await expect.poll(denials).toBe(0);
-    await again.locator('#view-settings [data-view=data]').click();
-    await again.locator('#view-data .way[data-id=google]').click();
-    await again.click('#importScanBtn');
-    await zip(archive, 3).click();
-    await again.getByText('It goes to your family by itself').waitFor();
-    await again.click('#importGoBtn');
+    await bringIn(archive, 4);
+    await again.locator('#importPickResult').getByRole('button', { name: '☁️ Send to your family' }).click();
     await expect.poll(arrived, { timeout: 60_000 }).toBe(photos + 1);
     await again.locator('#importPickResult').getByText('✅ Sent to your family').waitFor();
     expect([...news.values()][0]).toMatchObject({ folder: { visibility: 'family' } });

@@ -114,7 +114,6 @@ test('on another computer every record finds its files again, and nothing leads 
   const memory = { i: '../../0', ext: 'x/../../../../evil', st: 'queued', tiers: {} };
   const memories = { kind: 'stream', runId: 'sr-1234567', state: 'running', items: [memory], parts: [part] };
   put(mia, 'snap-run/sr-1234567.json', memories);
-  put(mia, 'config.json', { importParts: { runs: ['ic-1234567'], left: ['/b.zip'], isSent: true } });
   const bundle = await backUp(mia);
   renameSync(dirname(mia), join(root, 'gone'));
 
@@ -151,7 +150,6 @@ test('on another computer every record finds its files again, and nothing leads 
     items: [{ path: here(imported), poster: '' }],
   });
   expect(readFileSync(join(ben, 'import-cloud/ic-1234567.log'), 'utf8')).toBe('');
-  expect(read(ben, 'config.json')).toMatchObject({ importParts: { left: ['/b.zip'], isSent: false } });
   expect(read(ben, 'snap-run/sr-1234567.json')).toMatchObject({
     state: 'paused',
     paused: true,

@@ -1,13 +1,11 @@
 // Photos that were on their way to the family when a backup was made. Nothing of that goes on by itself: what leaves this
 // computer a parent sends, and nobody knows who had the drive.
 
-import { join } from 'node:path';
-import { asText, isRecord, mapIn } from '../../shared/ops-reducer/foreign';
+import { asText } from '../../shared/ops-reducer/foreign';
 import type { Host } from '../core/host';
 import { createImportRuns } from '../import-cloud/runs';
 import { pauseRestoredMemories } from '../memories/restored';
-import { readJson } from './preflight';
-import { pathHere, replaceRecord } from './restored-paths';
+import { pathHere } from './restored-paths';
 
 type RunsHost = Pick<Host, 'dataDir' | 'now' | 'log'>;
 
@@ -26,11 +24,4 @@ export function pauseRestoredRuns(restored: string, { dataDir, now, log }: RunsH
     imports._icCompact(run);
   }
   pauseRestoredMemories(host);
-  // The parts of an export that are still to come in.
-  const file = join(restored, 'config.json');
-  const config = readJson(file, null);
-  const parts = isRecord(config) ? mapIn(config, 'importParts') : {};
-  if (!parts.isSent) return;
-  parts.isSent = false;
-  replaceRecord(file, config);
 }

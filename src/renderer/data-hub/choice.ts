@@ -18,7 +18,6 @@ import {
   showImportBox,
   type PendingImport,
 } from './import-box';
-import { goesByItself } from './export-parts';
 import { noFolderLine } from './import-lines';
 import { mayGo } from './send-sheet';
 import type { SourceGuide } from './sources';
@@ -74,7 +73,7 @@ function readyTo(
   source: ImportSource,
   { folderId, folderName }: Pick<PendingImport, 'folderId' | 'folderName'>,
 ) {
-  const { kind, name, path } = source;
+  const { kind, name } = source;
   const what = {
     zip: 'everything',
     folder: 'these',
@@ -82,7 +81,7 @@ function readyTo(
   }[kind];
   const reach = _folderIsLocalOnly(folderId)
     ? keepsArchive()
-      ? onArchive(folderId, path)
+      ? onArchive(folderId)
       : '💻 That folder stays on this computer — nothing is uploaded unless you later choose to share it to phones.'
     : _sync.relay.paired &&
       '📱 Phones see that folder, so what comes in uploads to your family’s private cloud.';
@@ -91,9 +90,7 @@ function readyTo(
     anything already saved.${reach && html` <span class="quiet">${reach}</span>`}`;
 }
 
-function onArchive(folderId: string, path: string): string {
-  if (mayGo(folderId) && goesByItself(path))
-    return '☁️ It goes to your family by itself, like the rest of this export.';
+function onArchive(folderId: string): string {
   const unless = mayGo(folderId) ? ' unless, afterwards, you choose ☁️ Send to your family' : '';
   return isOnlyHere(folderId)
     ? `💻 That folder stays on this computer only — nothing is uploaded and it won’t appear on your phones${unless}.`

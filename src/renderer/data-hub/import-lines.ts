@@ -238,7 +238,7 @@ function notes(answer: Landed['answer']): Html {
 }
 
 /** Whether another part of the export may tell when its photos were taken. */
-export function mayBeDated(answer: Landed['answer']): boolean {
+function mayBeDated(answer: Landed['answer']): boolean {
   // Lists that are web pages tell nothing in any part, and a line of their own says what to do.
   const isHtml = answer.ok && !!answer.unread?.htmlOnly.length;
   return !!answer.undated?.mayCome && !isHtml;

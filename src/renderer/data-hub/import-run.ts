@@ -11,7 +11,7 @@ import { folderById } from '../sharing/folders';
 import { keepsArchive } from '../sharing/stays-here';
 import { _onboard } from '../today/onboard';
 import { _showImportChoice, landingFolder } from './choice';
-import { goesByItself, nextPart, partCameIn, sentBefore } from './export-parts';
+import { nextPart, partCameIn } from './export-parts';
 import {
   _pendingImport,
   importBox,
@@ -26,7 +26,6 @@ import {
   allThereLine,
   alreadyThere,
   failedLine,
-  mayBeDated,
   noFolderLine,
   nothingLine,
   partialLine,
@@ -38,7 +37,7 @@ import {
   type Landed,
 } from './import-lines';
 import { addMoments, fillCaptions, fillDates } from './import-moments';
-import { icSend, isUnsent, loadImportRuns, renderIcSheet } from './send-sheet';
+import { loadImportRuns, renderIcSheet } from './send-sheet';
 import type { SourceGuide } from './sources';
 import { now, pluralOf } from './words';
 
@@ -139,19 +138,12 @@ async function tellResult(landed: Landed, pending: PendingImport): Promise<void>
   const isAllIn = !failed && !answer.capped && !answer.leftOut;
   if (isAllIn && !(pending.kind === 'folder' && partsLeft(answer).length)) markBroughtIn(pending.path);
   const runId = (added && runOf(answer)) || '';
-  const isNext = goesByItself(pending.path);
-  if (runId || isNext) await loadImportRuns();
-  const waiting = sentBefore(pending.path).filter(isUnsent);
-  // Phones keep the day with which a photo is sent, and the next part may tell it. What went already holds back nothing.
-  const waits =
-    mayBeDated(answer) && (waiting.length > 0 || answer.items.some(({ dateFrom }) => dateFrom === 'stat'));
-  const goes = isNext && !waits && (runId || waiting[0]);
+  if (runId) await loadImportRuns();
   partCameIn(pending.path, runId, partsLeft(answer));
   end(() => (added ? successLine(landed, pending) : allThereLine(landed)));
   if (added) toast(`Imported ${grouped(added)} ${pluralOf(added, 'item')} ✓`);
   else if (alreadyThere(answer)) toast('Already in your archive ✓');
-  if (goes) void icSend(goes, false);
-  else if (runId) void renderIcSheet(runId, { size: true });
+  if (runId) void renderIcSheet(runId, { size: true });
   _onboard()['import'] = true;
   await keepChange('config');
 }

@@ -352,34 +352,17 @@ test('an archive computer may also send what comes into the folder that an impor
   ]);
 });
 
-test('photos that may still get their day don’t go to the phones by themselves, until a part tells it', async () => {
+test('no part of an export goes to the phones before a parent sends it, also where another one went', async () => {
   _sync.relay.archiveOnly = true;
-  const went = () =>
-    bridge.calls.flatMap(({ channel, args }) =>
-      channel === 'import:cloud-run' ? (args as [{ runId: string }])[0].runId : [],
-    );
-  const run = (at: number) => ({ cloud: { runId: `ic-${at}` } });
   const undated = { count: 1, mayCome: true };
-  const next = async (answer: IngestResult) => {
-    state.config.importParts!.left = [takeout.path];
-    await bringIn(answer);
-  };
-  state.config.importParts = { name: '', runs: ['ic-0'], left: [], isSent: true };
-  sent = [{ runId: 'ic-0', state: 'done', folder: {} }];
-  // One of the first part, which nothing may ever tell of, holds back no other.
-  await next(brought([photo(1)], { ...run(1), undated }));
-  await vi.waitFor(() => expect(went()).toEqual(['ic-1']));
-  sent.push({ runId: 'ic-1', state: 'done', folder: {} });
-
-  await next(brought([photo(2, { dateFrom: 'stat' })], { ...run(2), undated }));
+  await bringIn(brought([photo(1)], { cloud: { runId: 'ic-1' }, partsLeft: [takeout.path] }));
+  sent = [{ runId: 'ic-1', state: 'done', folder: {} }];
+  await bringIn(brought([photo(2, { dateFrom: 'stat' })], { cloud: { runId: 'ic-2' }, undated }));
   expect(text('#importProg')).toContain(
     'If this export has another part, that may tell it: bring in all of them before you send any, because your phones keep the day and the words that they get. Keep the originals until it has its date.',
   );
-  // It would take along the one that waits.
-  await next(brought([photo(3)], { ...run(3), undated }));
-  expect(went()).toEqual(['ic-1']);
-  await next(brought([], { dateFilled: [{ path: '/a/2.jpg', takenAt: 5000, guess: Date.UTC(2015, 4, 2) }] }));
-  await vi.waitFor(() => expect(went()).toEqual(['ic-1', 'ic-2', 'ic-3']));
+  expect(text('#impReachLine')).toContain('nothing has been uploaded yet');
+  expect(bridge.calls.some(({ channel }) => channel === 'import:cloud-run')).toBe(false);
 });
 
 test('a computer that joined as the archive promises no way to the phones for what the admin closed there', async () => {

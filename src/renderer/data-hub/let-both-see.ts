@@ -6,7 +6,7 @@ import { toast } from '../core/basics';
 import { ask } from '../core/forms/dialogs';
 import { setFolderVisibility } from '../folders/actions';
 import { NOT_SAVED } from '../sharing/change';
-import { exportOf } from './export-parts';
+import { partsOf } from './export-parts';
 import { some } from './send-words';
 
 /** Only while no phone knows the folder: what the admin closes there is never opened from here. */
@@ -24,14 +24,16 @@ export async function letBothSee(runId: string): Promise<boolean> {
   const own = await measure(runId);
   if (!own || !opensFolder(own)) return true;
   const { folder } = own;
-  const { parts, hasMore } = exportOf(runId);
-  const others = await Promise.all(parts.filter((part) => part !== runId).map(measure));
+  const others = await Promise.all(
+    partsOf(runId)
+      .filter((part) => part !== runId)
+      .map(measure),
+  );
   const asked = [own, ...others.filter((size) => size !== null).filter(opensFolder)];
   const sum = (kind: 'photos' | 'videos') => asked.reduce((all, size) => all + size[kind], 0);
   const [photos, videos] = [sum('photos'), sum('videos')];
   const things = [photos > 0 && some(photos, 'photo'), videos > 0 && some(videos, 'video')].filter(Boolean);
-  const rest = hasMore ? ', and the rest of this export when you bring it in' : '';
-  const question = `Both parents will see 📁 ${folder.name} with ${things.join(' and ')}${rest}. Send ${photos + videos === 1 ? 'it' : 'them'}?`;
+  const question = `Both parents will see 📁 ${folder.name} with ${things.join(' and ')}. Send ${photos + videos === 1 ? 'it' : 'them'}?`;
   if (!(await ask(question, 'Send', { isMild: true }))) return false;
   // It may have gone meanwhile, and the admin has closed the folder since.
   const now = await measure(runId);

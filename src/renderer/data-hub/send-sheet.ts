@@ -9,7 +9,7 @@ import { html, update, type Html } from '../core/markup';
 import { HOST } from '../core/state';
 import { _sync } from '../core/sync-state';
 import { _folderIsAdminOnly, folderById } from '../sharing/folders';
-import { exportGoes, exportOf } from './export-parts';
+import { partsOf } from './export-parts';
 import { _pendingImport } from './import-box';
 import { holdOf, letBothSee, opensFolder } from './let-both-see';
 import { _icGB, _icHeldLines, _icHeldWords, _icStopWords, some, STATE_WORDS, whyNotSent } from './send-words';
@@ -127,16 +127,15 @@ export async function icSend(runId: string, retryHeld: boolean): Promise<void> {
   if (sending.has(runId)) return;
   sending.add(runId);
   const size = sizes.get(runId);
-  // The next part of an export goes without a look at its size.
+  // After a restart nothing is known yet of one that was held or paused.
   if (size ? opensFolder(size) : _sync.relay.coParent) {
     void renderIcSheet(runId);
     const isOpen = await letBothSee(runId);
     if (!isOpen) sending.delete(runId);
     if (!isOpen) return renderIcSheet(runId);
   }
-  exportGoes(runId);
   const sent = sendRun(runId, retryHeld);
-  for (const part of exportOf(runId).parts) if (isUnsent(part)) void sendRun(part, false);
+  for (const part of partsOf(runId)) if (isUnsent(part)) void sendRun(part, false);
   await sent;
 }
 
@@ -235,10 +234,8 @@ function sizeLine({ bytes, photos, videos, usage }: ImportSize): Html {
 
 /** The parent reads here what else a press on Send is for. */
 function restLine(runId: string): Html | false {
-  const { parts, hasMore } = exportOf(runId);
-  const isWaiting = parts.some((part) => part !== runId && isUnsent(part));
-  if (!isWaiting && !hasMore) return false;
-  return html`<p>The rest of this export goes with it${hasMore && ', as soon as you bring it in'}.</p>`;
+  const isWaiting = partsOf(runId).some((part) => part !== runId && isUnsent(part));
+  return isWaiting && html`<p>The rest of this export goes with it.</p>`;
 }
 
 function whoSees(origin: ImportRunSummary['folderOrigin'], vis: ImportRunSummary['folderVis']): string {

@@ -177,8 +177,6 @@ export interface ImportParts {
   runs: string[];
   /** The paths of those still to come. */
   left: string[];
-  /** A parent has pressed Send for all of it. */
-  isSent: boolean;
 }
 
 export interface CoParentAccess {
