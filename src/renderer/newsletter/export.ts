@@ -3,7 +3,6 @@ import { fewAtOnce } from '../core/few-at-once';
 import { drawnAnew, undrawnWords } from '../photo-editor/outgoing';
 import { whileBusy } from './busy';
 import { _nlMeta, draftIssue, keepingPhotos } from './draft';
-import { noteMail } from './got-it';
 import { photosOf, type Issue } from './issue';
 import { itemsThatMayGo, leftOutWords, madeToGo, NONE_LEFT } from './may-go';
 import { columnOf, renderNewsletterHTML } from './page';
@@ -43,7 +42,6 @@ export async function exportNewsletter(format: 'pdf'): Promise<void> {
     if (!answer.ok) return sayFailed(answer.error);
     // Its moments are used up now, and the relatives with e-mail may get theirs another day.
     await saveNLDraft(true);
-    noteMail(meta, [], Date.now());
     await (
       await readyToKeep(going, { child: meta.child, asPdf: true })
     )();

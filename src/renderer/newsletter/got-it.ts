@@ -1,11 +1,7 @@
-// Nobody gets the same issue twice by a second press, because somebody else was added after the first, or because the other
-// parent was faster.
+// Nobody gets the same issue twice by a second press, or because somebody else was added after the first.
 
 import { ask } from '../core/forms/dialogs';
-import { fateOfMoment, type Fate } from '../moments/newsletter';
-import { momentById } from '../moments/store';
 import { _nlMeta, type DraftMeta } from './draft';
-import type { Issue } from './issue';
 
 /** One mail of a draft: when it was sent or is to be, to how many, and how many of them it didn't reach. */
 interface Mailing {
@@ -23,33 +19,6 @@ export function noteMail(meta: DraftMeta, to: readonly string[], at: number, fai
   for (const address of to) mailings.set(address.toLowerCase(), mailing);
   had.set(meta, mailings);
 }
-
-/**
- * Asks before moments go out that another issue has brought already, or will bring. What this draft did itself is no reason to
- * ask, nor is an issue that was called off.
- */
-export async function mayGoOut(meta: DraftMeta, { items }: Issue): Promise<boolean> {
-  const fates = had.has(meta) ? [] : items.map(({ id }) => fateOfMoment(momentById(id)));
-  const used = QUESTIONS.flatMap(([fate, words, asks, yes]) => {
-    const count = fates.filter((each) => each === fate).length;
-    const isAll = count === items.length;
-    const said = count === 1 && !isAll ? words.replace(/^were/, 'was') : words;
-    return count ? [{ which: isAll ? 'All' : count, said, asks, yes }] : [];
-  });
-  const [first, ...others] = used;
-  if (!first) return true;
-  const { which, said, asks, yes } = first;
-  const more = others.map((each) => `, and ${each.which} ${each.said}`);
-  return !!(await ask(`${which} of these moments ${said}${more.join('')}. ${asks}`, yes, { isMild: true }));
-}
-
-/** What became of them, what is asked then, and the button that does it. */
-const QUESTIONS: readonly [Fate, words: string, asks: string, yes: string][] = [
-  ['sent', 'already went out in a newsletter', 'Send them again?', 'Send again'],
-  ['used', 'went into a newsletter on another device', 'Send them in this one too?', 'Send too'],
-  ['scheduled', 'will go out in a newsletter that is scheduled', 'Send them in this one too?', 'Send too'],
-  ['saved', 'were saved as a PDF', 'Send them by e-mail too?', 'Send too'],
-];
 
 /** A mail that is called off reaches nobody. */
 export function forgetScheduled(at: number): void {

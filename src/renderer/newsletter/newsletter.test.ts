@@ -366,11 +366,7 @@ test('a newsletter that was saved as a PDF is never taken for a mail, and a mail
   asked.mockClear();
   await press('📤 Publish');
   await press('📤 Publish now');
-  expect([asked.mock.calls, mails().length, hint()]).toEqual([
-    [['All of these moments were saved as a PDF. Send them by e-mail too?']],
-    1,
-    '✓ SENT',
-  ]);
+  expect([asked.mock.calls, mails().length, hint()]).toEqual([[], 1, '✓ SENT']);
   await press('PDF');
   expect(hint()).toBe('✓ SENT');
 });

@@ -14,7 +14,7 @@ import { suggestAgain } from '../core/views';
 import { _sendBlockedByLockout } from '../notices/blocked-send';
 import { undrawnWords } from '../photo-editor/outgoing';
 import { _nlItems, _nlMeta, draftIssue, keepingPhotos, type DraftMeta } from './draft';
-import { mayGoOut, noteMail, withoutSecondMail } from './got-it';
+import { noteMail, withoutSecondMail } from './got-it';
 import { photosOf, type Issue } from './issue';
 import { buildNewsletterEmailPayload, fitForMail } from './mail';
 import { leftOutWords, madeToGo, NONE_LEFT } from './may-go';
@@ -131,7 +131,6 @@ async function send(issue: Issue, meta: DraftMeta): Promise<void> {
     return toast("Your family email address isn't registered yet — open Inbox settings first");
   const sendAt = _pubWhen === 'later' ? timeTyped() : 0;
   if (sendAt === null) return;
-  if (!(await mayGoOut(meta, issue))) return;
   const to = await withoutSecondMail(meta, picked);
   if (underWay || !to.length) return;
 
