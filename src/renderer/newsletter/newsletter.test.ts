@@ -315,15 +315,6 @@ test('each address that wants it gets one mail, however often the button is pres
     2,
     [expect.stringMatching(/^This newsletter didn’t reach 1 of the 2 it was sent to/)],
   ]);
-
-  // Another device takes somebody off the newsletter while the question stands open.
-  asked.mockImplementation(() => {
-    state.people.at(-1)!.canReceive = false;
-    return true;
-  });
-  await press('📤 Publish');
-  await press('📤 Publish now');
-  expect(mails()[3]!.to).toEqual(['NANA@mail.example']);
 });
 
 test('what is deleted while a parent looks for a place for the PDF isn’t in it', async () => {

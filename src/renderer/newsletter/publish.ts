@@ -19,13 +19,7 @@ import { photosOf, type Issue } from './issue';
 import { buildNewsletterEmailPayload, fitForMail } from './mail';
 import { leftOutWords, madeToGo, NONE_LEFT } from './may-go';
 import { closeNLPreview } from './preview';
-import {
-  isAddingContact,
-  pubAddContact,
-  pubRenderRecipients,
-  pubSelectedEmails,
-  pubStillOn,
-} from './recipients';
+import { isAddingContact, pubAddContact, pubRenderRecipients, pubSelectedEmails } from './recipients';
 import { _clearNLDraft, saveNLDraft } from './saved-drafts';
 import { pubLoadScheduled } from './scheduled';
 import { readyToKeep } from './sent';
@@ -145,22 +139,18 @@ async function send(issue: Issue, meta: DraftMeta): Promise<void> {
 }
 
 /** Hands the issue to the relay, which sends it now or at its time. Only then it counts as sent. */
-async function hand(issue: Issue, meta: DraftMeta, picked: string[], sendAt: number): Promise<void> {
+async function hand(issue: Issue, meta: DraftMeta, to: string[], sendAt: number): Promise<void> {
   // If it can't be sent, nothing is lost.
   await saveNLDraft(true);
-  let to = picked;
   let keep = async (): Promise<void> => undefined;
   let undrawn = '';
   const { made: mail, leftOut } = await madeToGo(issue, async (going) => {
     const fit = await fitForMail(going);
     undrawn = undrawnWords(fit.items.flatMap(photosOf));
     keep = await readyToKeep(going, { child: meta.child, scheduledFor: sendAt });
-    // A question may have stood open for hours.
-    to = pubStillOn(picked);
     return { ...buildNewsletterEmailPayload(fit), to };
   });
   if (leftOut === issue.items.length) return toast(NONE_LEFT);
-  if (!to.length) return toast('Pick at least one recipient');
   const { relay } = kinhaven;
   const answer: RelayAnswer<{ sent: number; failed: number }> = sendAt
     ? await relay.newsletterSchedule({ ...mail, sendAt })

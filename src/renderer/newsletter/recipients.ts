@@ -25,12 +25,6 @@ export function pubSelectedEmails(): string[] {
   );
 }
 
-/** Asked right before it is sent: another device may have taken somebody off the newsletter meanwhile. */
-export function pubStillOn(picked: readonly string[]): string[] {
-  const on = new Set(pubSelectedEmails().map(plain));
-  return picked.filter((address) => on.has(plain(address)));
-}
-
 export function pubRenderRecipients(): void {
   const people = pubEligiblePeople();
   update(
