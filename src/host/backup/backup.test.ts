@@ -471,9 +471,8 @@ test('a restore changes nothing when it was closed, is no backup, is unfinished 
   expect(readdirSync(dirname(here.host.dataDir))).toEqual(['kinhaven-data']);
   expect(exit).not.toHaveBeenCalled();
 
-  // A power cut leaves what was copied until then, and the page asks once.
+  // A power cut leaves what was copied until then, and the next start removes it.
   mkdirSync(`${here.host.dataDir}.restoring`);
-  const next = backupChannels(here.host, createDestinations(here.host), exit);
-  const asked = [await next['backup:was-cut-off'](), await next['backup:was-cut-off']()];
-  expect(asked).toEqual([true, false]);
+  backupChannels(here.host, createDestinations(here.host), exit);
+  await vi.waitFor(() => expect(readdirSync(dirname(here.host.dataDir))).toEqual(['kinhaven-data']));
 });

@@ -14,7 +14,7 @@ import { runBundle } from './export-bundle';
 import { prepareRestore, prepareTakeBack, type Restored } from './restore';
 import { familyIn } from '../sync/family-folders';
 import { familiesIn } from './restored-paths';
-import { clearIncoming, hasIncoming, setAsideOf } from './set-aside';
+import { clearIncoming, setAsideOf } from './set-aside';
 
 /** The page says what happens before it goes. */
 const RESTART_MS = 900;
@@ -31,7 +31,6 @@ export function backupChannels(
   let isLeaving = false;
   /** Where backups went since the app started. */
   const made = new Set<string>();
-  let wasCutOff = hasIncoming(dataDir);
   /** What a restore left that was cut off. */
   const cleared = clearIncoming(dataDir).catch((error: unknown) => log('restore', error));
 
@@ -125,12 +124,6 @@ export function backupChannels(
         })),
 
     'backup:take-back': (path) => alone(() => bringIn(() => prepareTakeBack(path, host))),
-
-    'backup:was-cut-off'() {
-      const answer = wasCutOff;
-      wasCutOff = false;
-      return answer;
-    },
 
     async 'backup:reveal'(dir) {
       // The system's opener runs programs too.

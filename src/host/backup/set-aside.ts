@@ -14,11 +14,6 @@ export function incomingOf(dataDir: string): string {
   return `${dataDir}.restoring`;
 }
 
-/** Whether a restore was cut off: what it had copied never took the data folder's place. */
-export function hasIncoming(dataDir: string): boolean {
-  return existsSync(incomingOf(dataDir));
-}
-
 /** Removes what was copied of a backup and never took the data folder's place. */
 export function clearIncoming(dataDir: string): Promise<void> {
   return rm(incomingOf(dataDir), { recursive: true, force: true });
@@ -67,7 +62,7 @@ export function takePlace({ dataDir, now, log }: Pick<Host, 'dataDir' | 'now' | 
  * back. To be called before anything makes that folder anew. Throws when the disk refuses.
  */
 export function putBackAfterCut(dataDir: string): void {
-  if (existsSync(dataDir) || !hasIncoming(dataDir)) return;
+  if (existsSync(dataDir) || !existsSync(incomingOf(dataDir))) return;
   const [last] = setAsideOf(dataDir);
   if (last) renameSync(last.path, dataDir);
 }

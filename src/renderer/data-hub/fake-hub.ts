@@ -6,7 +6,7 @@ import { dataHub } from '.';
 /** It asks the host as soon as it joins the page, before any test can say what that answers. */
 export function joinHub(): void {
   const importCloud = { status: async () => ({ ok: false }) };
-  const backup = { wasCutOff: async () => false, setAside: async () => [] };
+  const backup = { setAside: async () => [] };
   Object.assign(globalThis, { kinhaven: { importCloud, backup } });
   listenForActions();
   dataHub();

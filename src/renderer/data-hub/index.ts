@@ -11,7 +11,7 @@ import { _scanImportsFor, pickImportSource, useFoundImport } from './find';
 import './hooks';
 import { isImporting } from './import-box';
 import { bringInNextPart, putImportAway, rereadImportCaptions, runPendingImport } from './import-run';
-import { armRestore, doRestore, findAside, restoreDoor, takeBack, tellOfCut } from './restore';
+import { armRestore, doRestore, findAside, restoreDoor, takeBack } from './restore';
 import { _icSentInto, icPause, icSend, loadImportRuns } from './send-sheet';
 import { backToDataHub, openBackupSection, openImportSource, renderDataHub } from './view';
 
@@ -56,6 +56,5 @@ export function dataHub(): void {
   );
   // A folder tells how much of it the family has, also when nobody has opened the hub yet.
   void loadImportRuns();
-  void attempt('A restore that was cut off', tellOfCut);
   void attempt('What a restore set aside', findAside);
 }

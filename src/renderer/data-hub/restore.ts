@@ -4,11 +4,9 @@ import type { RestoreResult, SetAside } from '../../shared/bridge/backup';
 import { grouped } from '../../shared/counts';
 import { $, reasonOf } from '../core/basics';
 import { fmtWhen } from '../core/dates';
-import { openDialog } from '../core/forms/dialogs';
 import { html, update, type Html } from '../core/markup';
 import { familyName } from '../core/family/left-families';
 import { isSecondPress } from '../core/forms/second-press';
-import { HOST } from '../core/state';
 
 type Restored = Extract<RestoreResult, { ok: true }>;
 
@@ -92,20 +90,6 @@ export function takeBack(button: HTMLElement): void {
       () => kinhaven.backup.takeBack(path),
       () => html`<b>✅ Everything is back as it was before — restarting Kinhaven…</b>`,
     );
-}
-
-/** A parent who comes back after a power cut can't see how far it had come. */
-export async function tellOfCut(): Promise<void> {
-  if (!(await kinhaven.backup.wasCutOff())) return;
-  openDialog(
-    html`<h2>The restore was cut off</h2>
-      <p>
-        Nothing was changed: everything on this ${HOST} is as it was before. Start the restore again to bring
-        your backup back.
-      </p>
-      <div class="end"><button class="button gold" data-do="closeDialog">OK</button></div>`,
-    { width: 460 },
-  );
 }
 
 export function armRestore(button: HTMLElement): void {

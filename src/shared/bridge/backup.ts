@@ -106,8 +106,6 @@ export interface BackupArea {
   setAside(): Promise<SetAside[]>;
   /** Brings one of them back in place of what is here, which is set aside in turn. The app restarts as after a restore. */
   takeBack(path: string): Promise<RestoreResult>;
-  /** Whether the last restore was cut off before it was done. It has changed nothing. */
-  wasCutOff(): Promise<boolean>;
   /** Shows a backup, or what was set aside, in the file manager. */
   reveal(dir: string): Promise<boolean>;
   onProgress(callback: (progress: BackupProgress) => void): void;
@@ -119,7 +117,6 @@ export const backup = area<BackupArea>()({
   restore: request('backup:restore'),
   setAside: request('backup:set-aside'),
   takeBack: request('backup:take-back'),
-  wasCutOff: request('backup:was-cut-off'),
   reveal: request('backup:reveal'),
   onProgress: event('backup:progress'),
 });
