@@ -93,8 +93,7 @@ export function openShare(what: Shared): void {
   const frame = dialog.card.querySelector('iframe')!;
   frame.onload = () => showWhole(frame);
   frame.srcdoc = what.html;
-  // Whoever made it for somebody looks for that name first.
-  switchShareTab(state.people.some(({ id, email }) => id === what.to && email) ? 'email' : 'social');
+  switchShareTab('social');
 }
 
 /** With an upright photo a card is much higher than with one that lies. */
@@ -180,7 +179,7 @@ export async function shareTo(name: string): Promise<void> {
   const caption = shared?.caption || 'Shared with Kinhaven 💛';
   const link = shareUrl();
   if (name === 'copy') {
-    await _copyText(`${caption} ${link}`, 'Caption + invite link copied — paste it anywhere');
+    await _copyText(`${caption} ${link}`, 'Caption + invite link copied — paste it anywhere ⧉');
     return;
   }
   const address = TARGETS[name]?.(encodeURIComponent(caption), encodeURIComponent(link));
