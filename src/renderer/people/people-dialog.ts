@@ -195,7 +195,6 @@ function frame(): Html {
     </p>
     <div id="pmCoParent" hidden></div>
     <div class="end">
-      <span class="quiet small first">Changes are kept once you save them.</span>
       <button class="button" data-do="closePeople">Done</button>
       <button class="button gold" data-do="savePeopleModal">Save</button>
     </div>`;
