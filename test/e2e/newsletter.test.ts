@@ -77,7 +77,7 @@ test('a month becomes a newsletter that is reworded, kept over a restart, printe
 
   await app.restart();
   await generate();
-  await said(app.page, 'What was ready that month has already gone out in a newsletter');
+  await said(app.page, 'What was ready that month is in a newsletter already');
 });
 
 test('a child’s newsletter is called off since a phone deletes one of its photos, and taken up again; a missed mail and a card find their people', async () => {
@@ -109,10 +109,10 @@ test('a child’s newsletter is called off since a phone deletes one of its phot
   });
   const button = (name: string) => app.page.getByRole('button', { name, exact: true });
   const hint = (words: string) => app.page.locator('.nl-hint b', { hasText: words }).waitFor();
-  const generate = async () => {
+  const generate = async (child = 'Ava') => {
     await app.page.getByText('synced · relay · live').waitFor();
     await app.page.click('#nav-newsletter');
-    await app.page.getByLabel('Child').selectOption('Ava');
+    await app.page.getByLabel('Child').selectOption(child);
     await app.page.click('#nlGo');
   };
   await generate();
@@ -134,6 +134,8 @@ test('a child’s newsletter is called off since a phone deletes one of its phot
   await button('Cancel newsletter').click();
   await app.page.locator('#nlJobs').waitFor({ state: 'hidden' });
   expect(relay.account().scheduled.size).toBe(0);
+  await generate('Whole family');
+  await said(app.page, 'in a newsletter that you called off — choose who it was for');
   await generate();
   await sure(app.page);
   await hint('CALLED OFF');

@@ -12,12 +12,12 @@ import { call } from '../core/hooks';
 import { html, render, update, type Html } from '../core/markup';
 import { state } from '../core/state';
 import { suggestAgain } from '../core/views';
-import { fateOfMoment, type Fate } from '../moments/newsletter';
+import { fateOfMoment } from '../moments/newsletter';
 import { isNewsletterReady } from '../moments/readiness';
 import { _nlItems, itemOf, takeDraft, type DraftMeta } from './draft';
 import { drawBody, emptyView } from './draft-view';
 import { referralCode, shareUrl } from './referral-code';
-import { isMonthWaiting, pubLoadScheduled } from './scheduled';
+import { pubLoadScheduled } from './scheduled';
 import {
   _loadNLDraft,
   keepWhatIsWritten,
@@ -29,17 +29,10 @@ import {
 import { keepsArchive } from '../sharing/stays-here';
 
 const NONE = 'No captioned moments with photos that month yet';
-/** What was ready was all used; what can be taken up again comes first. */
-const ALL_USED: [Fate, string][] = [
-  [
-    'called off',
-    'What was ready that month is in a newsletter that you called off — choose who it was for, and restore its draft',
-  ],
-  ['scheduled', 'What was ready that month is in a newsletter that is scheduled'],
-  ['sent', 'What was ready that month has already gone out in a newsletter'],
-  ['saved', 'What was ready that month is in a newsletter that was saved as a PDF'],
-  ['used', 'What was ready that month was used in a newsletter on another device'],
-];
+const ALL_USED = 'What was ready that month is in a newsletter already';
+/** Nobody has got it, and its draft waits under the child's name. */
+const CALLED_OFF =
+  'What was ready that month is in a newsletter that you called off — choose who it was for, and restore its draft';
 const RESTORE =
   'You have a saved draft for this newsletter. Restore it?\n\n(Cancel = start fresh from your moments.)';
 
@@ -68,9 +61,8 @@ export async function buildNewsletter(): Promise<void> {
   const moments = readyMoments(y, m, child);
   const kept = await _loadNLDraft(y, m, child);
   if (build !== lastBuild) return;
-  const fates = new Set(ofMonth(y, m, child).map(fateOfMoment));
-  if (fates.has('used') && isMonthWaiting(`${MONTHS[m]} ${y}`)) fates.add('scheduled');
-  const none = ALL_USED.find(([fate]) => fates.has(fate))?.[1] ?? NONE;
+  const fates = ofMonth(y, m, child).map(fateOfMoment);
+  const none = fates.includes('called off') ? CALLED_OFF : fates.some(Boolean) ? ALL_USED : NONE;
   if (!moments.length && !kept) {
     // The other parent may have used them since it was suggested.
     suggestAgain('newsletter');

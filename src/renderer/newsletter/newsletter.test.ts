@@ -233,7 +233,7 @@ test('a draft is kept with its words, and taken up again with the photos that ar
   expect(captions()).toEqual(['old']);
   asked.mockReturnValue(false);
   await generate();
-  expect(toast()).toBe('What was ready that month was used in a newsletter on another device');
+  expect(toast()).toBe('What was ready that month is in a newsletter already');
   asked.mockReturnValue(true);
   await generate();
   expect(captions()).toEqual(['The sea!', 'sun']);

@@ -65,11 +65,6 @@ async function takeBack(issues: readonly Newsletter[]): Promise<void> {
   refresh('timeline');
 }
 
-/** Also when another computer has scheduled it, and this one has no copy. */
-export function isMonthWaiting(month: string): boolean {
-  return jobs.some(({ subject }) => subject?.endsWith(month));
-}
-
 /** The issue stays in the archive with a mark, and its moments stay used. */
 export async function pubCancelJob(id: string): Promise<void> {
   const question = 'Cancel this scheduled newsletter? You can then edit the moments and reschedule it.';
