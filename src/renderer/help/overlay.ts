@@ -2,7 +2,6 @@
 
 import { keepDialog, hideDialog, showDialog, type Dialog } from '../core/forms/dialogs';
 import { html, render, type Html } from '../core/markup';
-import { hasView } from '../core/views';
 import { _SEARCH_KINDS } from '../search/records';
 import { _faqA, APP_FAQ } from './questions';
 import { _helpCards, _helpTitle, linesOf } from './topics';
@@ -62,7 +61,6 @@ function show({ title, label, content, leads }: Answer): void {
       <div class="end">
         ${
           leads &&
-          hasView(leads.view) &&
           html`<button class="button gold" data-do="openFromHelp" data-view="${leads.view}">
             Open ${leads.to} →
           </button>`

@@ -2,7 +2,7 @@
 
 import type { Moment } from '../../shared/document';
 import { counted } from '../../shared/counts';
-import { call, isProvided, type Hooks } from '../core/hooks';
+import { call } from '../core/hooks';
 import { html } from '../core/markup';
 import { saveConfig, state } from '../core/state';
 import { suggestAgain, switchView } from '../core/views';
@@ -20,7 +20,6 @@ const ENOUGH_MOMENTS = 3;
 
 interface Feature {
   id: string;
-  needs: keyof Hooks;
   isNew: () => boolean;
   text: () => string;
   label: string;
@@ -30,7 +29,6 @@ interface Feature {
 const features: readonly Feature[] = [
   {
     id: 'letters',
-    needs: 'openLetterModal',
     isNew: () => !hasLetter(() => true),
     text: () => "✉️ Write letters to your kids — they'll treasure these when they're older",
     label: 'Write letter',
@@ -38,7 +36,6 @@ const features: readonly Feature[] = [
   },
   {
     id: 'folders',
-    needs: 'openFolderManager',
     isNew: () => !state.config.folders?.some(isCustomFolder),
     text: () => '🗂️ Create custom folders for milestones, achievements, or concerns',
     label: 'Create folder',
@@ -46,7 +43,6 @@ const features: readonly Feature[] = [
   },
   {
     id: 'calendar',
-    needs: 'openCalEventModal',
     isNew: () => !state.calendar.events.length,
     text: () => '📅 Track soccer, birthdays, school events — never miss a date',
     label: 'Add event',
@@ -54,7 +50,6 @@ const features: readonly Feature[] = [
   },
   {
     id: 'newsletter',
-    needs: 'buildNewsletter',
     isNew: () => !keepsArchive() && hasEnoughReady() && !hasLetter(isNewsletterReply),
     text: () =>
       `📰 You have ${counted(readyMoments(), 'moment')} ready — share a newsletter with grandparents. ${whatIsLaidOut('Lay out')}`,
@@ -65,9 +60,7 @@ const features: readonly Feature[] = [
 
 export function showFeatureNudge(now = Date.now(), random = Math.random): void {
   const used = state.config.dismissedNudges ?? {};
-  const offered = features.filter(
-    ({ id, needs, isNew }) => isProvided(needs) && isNew() && !(now - Date.parse(used[id] ?? '') < RESTS),
-  );
+  const offered = features.filter(({ id, isNew }) => isNew() && !(now - Date.parse(used[id] ?? '') < RESTS));
   const feature = offered[Math.floor(random() * offered.length)];
   // The last of those that come when the app opens.
   awaitMessage(() => false);

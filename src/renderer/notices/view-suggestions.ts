@@ -87,12 +87,8 @@ const suggestions: { readonly [view: string]: (() => Suggestion | Promise<Sugges
   },
 
   async inbox() {
-    const { getConfig } = kinhaven.email as {
-      getConfig?: () => Promise<{ configured: boolean }>;
-    };
     // Mail that is here came from somewhere: the other parent may have connected it.
-    if (!getConfig || state.inbox.length) return null;
-    if ((await getConfig()).configured) return null;
+    if (state.inbox.length || (await kinhaven.email.getConfig()).configured) return null;
     return {
       text: html`Connect your email and I'll catch the school dates you forward —
         <b>never miss a mufti day again.</b>`,

@@ -1,21 +1,16 @@
 // The checklist at the top of Today.
 
-import { hasAction } from '../core/actions';
 import { $ } from '../core/basics';
 import { html, update, type Html } from '../core/markup';
 import { saveConfig } from '../core/state';
-import { hasView } from '../core/views';
 import { _onboard, isStepDone, stepsHere, type OnboardStep } from './onboard';
 
 export function renderOnboardChecklist(): void {
   const steps = stepsHere();
   const done = steps.filter(({ id }) => isStepDone(id)).length;
-  const shown = steps.filter((step) => isStepDone(step.id) || leadsSomewhere(step));
-  const isOver = done === steps.length;
-  const isIdle = !isOver && done === shown.length;
   update(
     $('onboardChecklist'),
-    _onboard().hidden || isIdle ? html`` : isOver ? allSet() : checklist(shown, done),
+    _onboard().hidden ? html`` : done === steps.length ? allSet() : checklist(steps, done),
   );
 }
 
@@ -76,9 +71,4 @@ function rowOf(step: OnboardStep): Html {
       html`<button class="link" data-do="onboardSkip" data-id="${id}" title="Skip this step">skip</button>`
     }
   </li>`;
-}
-
-/** Whether the parent can take the step here. One without a button is taken elsewhere. */
-function leadsSomewhere({ button }: OnboardStep): boolean {
-  return !button || (button.view ? hasView(button.view) : hasAction(button.action));
 }

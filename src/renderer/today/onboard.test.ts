@@ -1,7 +1,6 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { Config } from '../../shared/document';
-import { actions } from '../core/actions';
 import { $ } from '../core/basics';
 import { fakeBridge } from '../core/fake-bridge';
 import { state } from '../core/state';
@@ -90,9 +89,6 @@ test('steps are skipped, and the finished list is put away for good', async () =
   relayWith();
   const said = () => $('onboardChecklist')?.textContent?.replace(/\s+/g, ' ').trim();
   state.config = { archiveMachine: true, onboard: { import: true } };
-  renderOnboardChecklist();
-  expect(said()).toMatch(/2 of 3 done.*Connected to your family skip/);
-  actions({ openPhone: () => undefined });
   renderOnboardChecklist();
   expect(said()).toMatch(/2 of 4 done.*Add your phone.*Show the code.*Connected to your family skip/);
   await onboardSkip('coparent');

@@ -1,7 +1,6 @@
 // What joining and starting a family ask, and the two steps that both must get right: a save that really is on
 // disk, and a backup that really is whole.
 
-import type { Result } from '../../shared/result';
 import { reasonOf, toast } from '../core/basics';
 import { ask } from '../core/forms/dialogs';
 import { askText } from '../core/forms/small-forms';
@@ -25,21 +24,11 @@ export async function surelySave(save: () => Promise<boolean>): Promise<boolean>
   return true;
 }
 
-interface BackupRun {
-  run(): Promise<Result<{ verified: boolean }>>;
-}
-
-const backup = (): Partial<BackupRun> => kinhaven.backup;
-
-export function canBackUp(): boolean {
-  return !!backup().run;
-}
-
 /** Backs everything up to a place that the parent chooses. Only what was found whole afterwards counts as made. */
 export async function backUp(): Promise<'made' | 'canceled' | { failed: string }> {
   try {
-    const answer = await backup().run?.();
-    if (!answer?.ok) return answer?.canceled ? 'canceled' : { failed: answer?.error || 'unknown' };
+    const answer = await kinhaven.backup.run();
+    if (!answer.ok) return answer.canceled ? 'canceled' : { failed: answer.error || 'unknown' };
     if (answer.verified) return 'made';
     return {
       failed: 'what was written doesn’t match what is here. Try again, ideally onto a different drive.',

@@ -26,7 +26,7 @@ import {
 } from '../core/state';
 import { folderItemCount } from '../folders/rules';
 import { keptFolders, keptMoments, NOTHING, rowFolders, type Keeping } from './keeping';
-import { backUp, canBackUp, surelySave, typedWord } from './messages';
+import { backUp, surelySave, typedWord } from './messages';
 
 type Mode = 'all' | 'pick' | 'fresh';
 
@@ -173,8 +173,6 @@ function tellProblem(words: string): void {
 }
 
 function startOwnScreen(): Html {
-  // What would remove anything first needs a backup.
-  const modes: Mode[] = canBackUp() ? ['all', 'pick', 'fresh'] : ['all'];
   return html`<fieldset class="threshold">
     <header>
       <p class="label">Your own Kinhaven</p>
@@ -184,7 +182,7 @@ function startOwnScreen(): Html {
         of it, just the parts you choose, or a clean slate.
       </p>
     </header>
-    ${modes.map(optionOf)}
+    ${(['all', 'pick', 'fresh'] as const).map(optionOf)}
     <p class="hint">
       Your children stay set up in every option, and either way this ends the old shared account for this
       computer — reconnecting later would need a fresh invite.

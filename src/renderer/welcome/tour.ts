@@ -2,12 +2,13 @@
 
 import { toast } from '../core/basics';
 import { keepDialog, showDialog, type Dialog } from '../core/forms/dialogs';
+import { call } from '../core/hooks';
 import { html, render, type Html } from '../core/markup';
 import { saveConfig, state } from '../core/state';
 import { missingInBackup } from '../notices/missing-in-backup';
 import { maybeAskCoparentName } from './coparent-name';
 import type { Door } from './join-copy';
-import { backUp, canBackUp } from './messages';
+import { backUp } from './messages';
 
 interface TourCard {
   icon: string;
@@ -98,7 +99,7 @@ export function endTour(): void {
 
 export function tourPhone(): void {
   const kind = close();
-  phoneButton()?.click();
+  void call('openPhone');
   if (kind === 'coparent') maybeAskCoparentName();
 }
 
@@ -110,11 +111,6 @@ export async function tourBackupNow(): Promise<void> {
   else if (end !== 'canceled') toast(`Backup didn’t finish: ${end.failed}`);
   isBackingUp = false;
   paint();
-}
-
-/** The sidebar's own way to connect a phone, once there is one. */
-function phoneButton(): HTMLElement | null {
-  return document.querySelector('.sidebar [data-do="openPhone"]:not([hidden])');
 }
 
 /** Hides the tour and answers which one it was; null when it had ended already. */
@@ -141,7 +137,7 @@ function paint(): void {
         <div class="tour-icon" aria-hidden="true">${icon}</div>
         <h2>${title}</h2>
         <p>${body}</p>
-        ${action === 'backup' && canBackUp() && html`${backupButton()}${missingInBackup()}`}
+        ${action === 'backup' && html`${backupButton()}${missingInBackup()}`}
         <div class="dots" aria-label="Card ${i + 1} of ${cards.length}" role="img">
           ${cards.map((_, each) => html`<i class="${each === i && 'on'}"></i>`)}
         </div>
@@ -166,7 +162,7 @@ function mainButton(cards: readonly TourCard[]): Html {
   const { cta, ctaAction, alt } = cards[i]!;
   if (i < cards.length - 1)
     return html`<button class="button gold" data-do="tourStep" data-by="1" data-key="next">Next →</button>`;
-  if (ctaAction !== 'phone' || !phoneButton())
+  if (ctaAction !== 'phone')
     return html`<button class="button gold" data-do="endTour">Start exploring →</button>`;
   return html`<button class="button gold" data-do="tourPhone">${cta}</button>
     ${alt && html`<button class="button bare alt" data-do="endTour">${alt}</button>`}`;
