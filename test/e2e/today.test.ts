@@ -26,6 +26,8 @@ test('the app greets by the day and offers one thing, and the view below stands 
   await page.reload();
   const bar = page.locator('#nudge');
   await bar.getByText('Capture the small things').waitFor();
+  // Nothing is suggested there: the greeting needs room all the same, and leaves it.
+  await page.click('#nav-today');
   const top = async (): Promise<number> => (await page.locator('.view.on h1').boundingBox())!.y;
   const tops = [await top()];
   await page.clock.runFor(2100);
