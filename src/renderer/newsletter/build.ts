@@ -134,7 +134,7 @@ export async function codeFor(address: string): Promise<string> {
  */
 function drawFrame(month = '', child = ''): void {
   const all = months();
-  const shown = shownOf(all, month).id;
+  const shown = (all.find(({ id }) => id === month) ?? all.find(({ isReady }) => isReady) ?? all[0])?.id;
   const option = ({ id, name }: { id: string; name?: string }, isChosen: boolean): Html =>
     html`<option value="${id}" ${isChosen && 'selected'}>${name}</option>`;
   update(
@@ -142,10 +142,10 @@ function drawFrame(month = '', child = ''): void {
     html`<header class="head">
         <h1>Newsletter</h1>
         <div class="go">
-          <select id="nlMonth" class="field" data-on-change="nlChosen" aria-label="Month">
+          <select id="nlMonth" class="field" aria-label="Month">
             ${all.map((each) => option(each, each.id === shown))}
           </select>
-          <select id="nlKid" class="field" data-on-change="nlChosen" aria-label="Child">
+          <select id="nlKid" class="field" aria-label="Child">
             ${[{ id: 'all', name: 'Whole family' }, ...state.family].map((each) => option(each, each.id === (child || 'all')))}
           </select>
           <button id="nlGo" class="button ${!_nlItems && 'gold'}" data-do="buildNewsletter">Generate</button>
@@ -163,28 +163,8 @@ function drawFrame(month = '', child = ''): void {
   );
 }
 
-interface Month {
-  id: string;
-  name: string;
-  isReady: boolean;
-}
-
-function shownOf(all: readonly Month[], chosenId: string): Month {
-  return all.find(({ id }) => id === chosenId) ?? all.find(({ isReady }) => isReady) ?? all[0]!;
-}
-
-/** What a button lays out, in this view or on the way here: "“Generate” begins with the 6 moments of January 2027." */
-export function whatIsLaidOut(button: string): string {
-  const isHere = state.view === 'newsletter';
-  const { id, name } = shownOf(months(), isHere ? chosen('nlMonth') : '');
-  const [y, m] = id.split('-').map(Number) as [number, number];
-  const count = readyMoments(y, m, (isHere && chosen('nlKid')) || 'all').length;
-  const what = count ? `the ${count === 1 ? 'one moment' : counted(count, 'moment')} of ${name}` : name;
-  return `“${button}” begins with ${what}.`;
-}
-
 /** Newest first; this month also while nothing is ready. */
-function months(now = new Date()): Month[] {
+function months(now = new Date()): { id: string; name: string; isReady: boolean }[] {
   const monthAt = (y: number, m: number): number => y * 12 + m;
   const found = new Map([[monthAt(now.getFullYear(), now.getMonth()), false]]);
   for (const moment of state.events) {

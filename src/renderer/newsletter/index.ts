@@ -3,7 +3,7 @@
 import { actions, withId } from '../core/actions';
 import { keepAtClose } from '../core/forms/closing';
 import { provide } from '../core/hooks';
-import { suggestAgain, view } from '../core/views';
+import { view } from '../core/views';
 import { sendArchivedNewsletter } from './archived';
 import { birthdayMemory } from './birthday-card';
 import { buildNewsletter, setupNewsletter } from './build';
@@ -45,7 +45,6 @@ export function newsletter(): void {
   });
   actions({
     buildNewsletter,
-    nlChosen: () => suggestAgain('newsletter'),
     nlTitle: (heading) => {
       if (_nlMeta) _nlMeta.title = heading.innerText.replace(/\s+/g, ' ').trim();
       keepSoon();

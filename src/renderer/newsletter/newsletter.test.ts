@@ -6,12 +6,11 @@ import { listenForActions } from '../core/actions';
 import { listenForDialogs } from '../core/forms/dialogs';
 import { answerQuestions } from '../core/fake-answers';
 import { fakeBridge, type FakeBridge } from '../core/fake-bridge';
-import { call, provide } from '../core/hooks';
+import { call } from '../core/hooks';
 import { state } from '../core/state';
 import { _sync } from '../core/sync-state';
 import { refresh, switchView } from '../core/views';
 import { toggleNewsletterReady } from '../moments/newsletter';
-import { whatIsLaidOut } from './build';
 import { newsletter as join } from './index';
 
 join();
@@ -158,28 +157,6 @@ test('on the first of a month the newsletter of the month before is laid out', a
   );
   await press('Generate');
   expect(captions()).toEqual(['sea', 'sun']);
-});
-
-test('a banner names the month that its button lays out', async () => {
-  state.events.push(moment('child’s', { ts: '2026-05-02T10:00', kidId: 'ava' }));
-  state.view = 'timeline';
-  expect(whatIsLaidOut('Generate')).toBe('“Generate” begins with the 2 moments of June 2026.');
-  switchView('newsletter');
-  [at('nlMonth').value, at('nlKid').value] = ['2026-4', 'ava'];
-  refresh('newsletter');
-  expect(whatIsLaidOut('Generate')).toBe('“Generate” begins with the one moment of May 2026.');
-  await press('Generate');
-  expect(captions()).toEqual(['child’s']);
-});
-
-test('what is suggested once a newsletter is out names the month that comes next', async () => {
-  let suggested = '';
-  provide({ showNudge: async () => void (suggested = whatIsLaidOut('Generate')) });
-  await generate('2026-4');
-  await press('📤 Publish');
-  await press('📤 Publish now');
-  expect(mails()).toHaveLength(1);
-  expect(suggested).toBe('“Generate” begins with the 2 moments of June 2026.');
 });
 
 test('a draft is written on, taken apart and added to', async () => {

@@ -10,7 +10,6 @@ import { inboxAddress } from '../core/family/family-account';
 import { chip } from '../core/forms/fields';
 import { call } from '../core/hooks';
 import { html, render, update } from '../core/markup';
-import { suggestAgain } from '../core/views';
 import { _sendBlockedByLockout } from '../notices/blocked-send';
 import { undrawnWords } from '../photo-editor/outgoing';
 import { _nlItems, _nlMeta, draftIssue, keepingPhotos, type DraftMeta } from './draft';
@@ -165,8 +164,6 @@ async function hand(issue: Issue, meta: DraftMeta, to: string[], sendAt: number)
   void call('letWritersIn', to);
   await keep();
   await _clearNLDraft(meta);
-  // Its month may have nothing else to lay out.
-  suggestAgain('newsletter');
   if (!sendAt) {
     toast(`${sentWords(sent, failed)}${leftOutWords(leftOut)}${undrawn}`);
     return closePublish();

@@ -8,7 +8,6 @@ import { saveConfig, state } from '../core/state';
 import { suggestAgain, switchView } from '../core/views';
 import { isCustomFolder } from '../folders/rules';
 import { isNewsletterReady } from '../moments/readiness';
-import { whatIsLaidOut } from '../newsletter/build';
 import { showMessage } from './nudge-bar';
 import { awaitMessage } from './room';
 import { keepsArchive } from '../sharing/stays-here';
@@ -52,7 +51,7 @@ const features: readonly Feature[] = [
     id: 'newsletter',
     isNew: () => !keepsArchive() && hasEnoughReady() && !hasLetter(isNewsletterReply),
     text: () =>
-      `📰 You have ${counted(readyMoments(), 'moment')} ready — share a newsletter with grandparents. ${whatIsLaidOut('Lay out')}`,
+      `📰 You have ${counted(readyMoments(), 'moment')} ready — share a newsletter with grandparents`,
     label: 'Lay out',
     run: layOutNewsletter,
   },

@@ -9,7 +9,6 @@ import { firstMoments } from '../core/records/long-timeline';
 import { state } from '../core/state';
 import { refresh } from '../core/views';
 import { cadenceLabel, hasWords, isNewsletterReady, newsletterDue } from '../moments/readiness';
-import { whatIsLaidOut } from '../newsletter/build';
 import { isInDraft } from '../newsletter/draft';
 import { upcomingBirthdays } from '../people/birthdays';
 import { layOutNewsletter } from './feature-suggestion';
@@ -72,7 +71,7 @@ const suggestions: { readonly [view: string]: (() => Suggestion | Promise<Sugges
     if (keepsArchive() || !newsletterDue()) return null;
     return {
       text: html`Your ${cadenceLabel()} newsletter is due — ${readyMoments()} captioned and waiting for the
-      grandparents. ${whatIsLaidOut('Lay it out')}`,
+      grandparents.`,
       button: { label: 'Lay it out', run: layOutNewsletter },
     };
   },
@@ -101,8 +100,7 @@ const suggestions: { readonly [view: string]: (() => Suggestion | Promise<Sugges
     // Those that are laid out below wait for nobody.
     if (!state.events.some((moment) => isNewsletterReady(moment) && !isInDraft(moment))) return null;
     return {
-      text: html`${readyMoments()} captioned and ready — shall we lay out a newsletter for the grandparents?
-      ${whatIsLaidOut('Generate')}`,
+      text: html`${readyMoments()} captioned and ready — shall we lay out a newsletter for the grandparents?`,
       button: { label: 'Generate', run: generate },
     };
   },
