@@ -55,10 +55,15 @@ test(
 
     await changeEmail(her, 'Hannah@Mail.example');
     await card(her, 'Account email').getByText('hannah@mail.example').waitFor();
-    for (const { page } of [his, archive]) {
+    for (const [{ page }, refusal] of [
+      [his, 'Only the parent who set up this family can change'],
+      [archive, 'Change your account email from your phone.'],
+    ] as const) {
       await reopen(page);
       await card(page, 'Account email').getByText('Set by the family admin.').waitFor();
-      expect(await card(page, 'Account email').getByRole('button').count()).toBe(0);
+      await changeEmail(page, 'ben@mail.example');
+      await page.getByRole('dialog').getByText(refusal).waitFor();
+      await page.keyboard.press('Escape');
     }
 
     await her.getByLabel('Your region').selectOption('New Zealand');

@@ -160,21 +160,6 @@ test.each<[string, (() => object) | null, string]>([
   await vi.waitFor(() => expect(text('#acctEmailBox')).toContain(words));
 });
 
-test.each([{ isCoParent: true }, { archiveMachine: true }])(
-  'a computer whose address the relay would refuse asks for none: %j',
-  async (config) => {
-    open(config, { 'relay:account-email': () => ({ ok: true, email: null, has: false, bounced: false }) });
-    await vi.waitFor(() => expect(text('#acctEmailBox')).toMatch(/who set up this family can add one\.$/));
-    expect($('[data-do="editAccountEmail"]')).toBeNull();
-  },
-);
-
-test('the parent who handed the family over hears that her phone takes the address', async () => {
-  _sync.relay.archiveOnly = true;
-  open({ archiveMachine: true }, { 'relay:account-email': () => ({ ok: true, email: null, has: false }) });
-  await vi.waitFor(() => expect(text('#acctEmailBox')).toMatch(/You can add one on your phone\.$/));
-});
-
 test('a new address for the account is checked, sent as the relay writes it, and a refusal is told', async () => {
   const sent: string[] = [];
   const refused = 'Only the parent who set up this family can change its e-mail address.';

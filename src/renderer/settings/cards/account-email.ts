@@ -5,9 +5,7 @@ import { $, toast } from '../../core/basics';
 import { tell } from '../../core/forms/dialogs';
 import { html, render, type Html } from '../../core/markup';
 import { askText } from '../../core/forms/small-forms';
-import { state } from '../../core/state';
 import { _sync } from '../../core/sync-state';
-import { keepsArchive } from '../../sharing/stays-here';
 import { entry, type Card } from '../card';
 import { reason } from '../message';
 
@@ -25,7 +23,7 @@ export const accountEmail: Card = {
               Only email can carry that warning: by then you wouldn't be opening the app to see it.
             </small>
           </div>
-          ${mayChange() && html`<button class="button small" data-do="editAccountEmail">Change</button>`}
+          <button class="button small" data-do="editAccountEmail">Change</button>
         </div>
         <div id="acctEmailBox" role="status" data-live>
           <span class="faint">Checking with your family's cloud…</span>
@@ -40,11 +38,6 @@ export const accountEmail: Card = {
   fill: _renderAcctEmail,
   actions: { editAccountEmail: (button) => editAccountEmail(button as HTMLButtonElement) },
 };
-
-/** From any other computer the relay takes no address. */
-function mayChange(): boolean {
-  return !state.config.isCoParent && !keepsArchive() && !_sync.relay.authLost;
-}
 
 let asked = 0;
 /** What the card shows. The dialog begins with it, and so opens without asking the relay again. */
@@ -104,18 +97,6 @@ function lineOf(answer: Awaited<ReturnType<typeof read>>): Html {
   if (has) return html`<span class="faint">Set by the family admin.</span>`;
   return html`<span class="row">
     <span class="bad">No address on file.</span>
-    ${
-      mayChange()
-        ? html`<button class="button small" data-do="editAccountEmail">Add an address</button>`
-        : html`<span class="faint">${whoMay()}</span>`
-    }
+    <button class="button small" data-do="editAccountEmail">Add an address</button>
   </span>`;
-}
-
-function whoMay(): string {
-  const { archiveOnly, coParent } = _sync.relay;
-  // Who has handed the family over set it up.
-  return archiveOnly && !coParent
-    ? 'You can add one on your phone.'
-    : 'The parent who set up this family can add one.';
 }
