@@ -7,7 +7,6 @@ import { listenForDialogs } from '../core/forms/dialogs';
 import { fakeBridge } from '../core/fake-bridge';
 import { html } from '../core/markup';
 import { startPage, state } from '../core/state';
-import { view } from '../core/views';
 import { hitsAmong, queryOf } from '../search/score';
 import { help } from '.';
 import { openFaqCard, openHelpCard } from './overlay';
@@ -23,7 +22,6 @@ beforeAll(() => {
   listenForActions();
   listenForDialogs();
   help();
-  for (const name of ['lists', 'newsletter']) view(name, () => undefined);
 });
 beforeEach(() => {
   fakeBridge();
@@ -76,7 +74,7 @@ test('a card leads to its view, an answer to all questions, and a place without 
   // It lies over everything, and Escape belongs to what is below.
   document.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true }));
   expect(document.querySelector('#helpVeil.show')).not.toBeNull();
-  openFaqCard(20);
+  openFaqCard(19);
   expect(panel().querySelector('h2')?.textContent).toBe('I deleted a photo by mistake. Can I get it back?');
   panel().querySelector<HTMLElement>('.gold')!.click();
   expect([state.view, document.querySelector('#helpVeil.show')]).toEqual(['faq', null]);
@@ -87,7 +85,7 @@ test('the questions stand by their categories, folded again each time the view o
   const shown = (): HTMLDetailsElement[] => [
     ...document.querySelectorAll<HTMLDetailsElement>('#faqInner details'),
   ];
-  expect(shown()).toHaveLength(27);
+  expect(shown()).toHaveLength(26);
   expect(document.querySelectorAll('#faqInner .vows p')).toHaveLength(PRIVACY_PROSE.length);
   expect([...document.querySelectorAll('#faqInner h2.label')].map((each) => each.textContent)).toEqual([
     'Getting started',
@@ -115,7 +113,7 @@ test('the answer about banners names the switch of the computer that it is read 
   const answer = (platform: string): string => {
     fakeBridge({}, { platform });
     startPage();
-    return wordsOf(_faqA(APP_FAQ[25]!));
+    return wordsOf(_faqA(APP_FAQ[24]!));
   };
   expect(answer('win32')).toContain('Settings → System → Notifications → Kinhaven in Windows');
   expect(answer('darwin')).toContain('System Settings → Notifications → Kinhaven → Allow Notifications');
@@ -134,7 +132,8 @@ test.each([
   ['how do I log a dose', 'Health'],
   ['connect my phone', 'How do I get started?'],
   ['turn off notifications', 'Settings'],
-  ['switch to a new laptop', 'How do I move to a new computer?'],
+  ['switch to a new laptop', 'How do I back up my data?'],
+  ['move to a new computer', 'How do I back up my data?'],
   ['lost laptop', 'Settings'],
   ['my phone was lost', 'Settings'],
   ['phone stolen', 'What if my co-parent and I separate, or I lose access?'],
@@ -143,11 +142,6 @@ test.each([
 ])('“%s” is answered', (question, title) => {
   const best = hitsAmong(helpRecords(), queryOf(question)).slice(0, 4);
   expect(best.map((hit) => hit.title)).toContain(title);
-});
-
-test('whoever has a new computer finds first how to move there', () => {
-  const [first] = hitsAmong(helpRecords(), queryOf('new computer'));
-  expect(first?.title).toBe('How do I move to a new computer?');
 });
 
 test('every name that the help quotes stands in the app', () => {

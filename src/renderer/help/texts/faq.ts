@@ -89,19 +89,11 @@ export const APP_FAQ: readonly FaqRow[] = [
     a: html`Two copies make themselves: the encrypted one in your private cloud, and the archive on this
       computer. For a third, plug in an external drive, open <b>Settings</b> and press <b>Back up now ›</b>.
       Then click the drive under <b>Where should it go?</b> Every photo, video and list is copied to it. Keep
-      it somewhere else than the computer.`,
-    also: 'backup export save copy usb photos',
-  },
-  {
-    cat: 'Your privacy & data',
-    q: 'How do I move to a new computer?',
-    a: html`Take a backup along. On the old computer plug in an external drive, open <b>Settings</b>, press
-      <b>Back up now ›</b> and click the drive. On the new one install Kinhaven, press
+      it somewhere else than the computer.<br />To move to a new computer, install Kinhaven there, press
       <b>Restore from a backup…</b> on its first screen and choose the folder <b>Kinhaven Backup</b> on the
-      drive. Everything is there again, and only your phones have to be linked anew: press
-      <b>Enter a code</b> and paste the code that your phone shows. From then on leave Kinhaven closed on the
-      old computer.`,
-    also: 'new laptop pc mac moving move switch switching transfer migrate replace old broken restore backup',
+      drive. Then press <b>Enter a code</b> and paste the code that your phone shows, and leave Kinhaven
+      closed on the old one.`,
+    also: 'backup export save copy usb photos new laptop pc mac moving switch transfer migrate replace broken',
   },
   {
     cat: 'Your privacy & data',
