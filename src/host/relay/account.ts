@@ -203,7 +203,6 @@ export function createAccount({
           // One that was here before is found again as it was left, also if it had been unpaired.
           if (isOther && !isLeftHere && !meta.relayAccount) meta.visiting = true;
           settle(meta);
-          meta.arrival!.called = families.parentName();
         }),
       );
       families.moveTo(place);

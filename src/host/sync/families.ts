@@ -33,8 +33,6 @@ export interface Joining {
 export interface Families {
   /** The account that the records here belong to: the one in use, or the last one. Blank when there was none. */
   ownAccount(): string;
-  /** What the parent who uses this computer is called in its family. */
-  parentName(): string;
   /** Whether that family is here, open or left, as its admin has it, with all that is kept from the other parent. */
   isAdmins(account: string): boolean;
   /**
@@ -101,11 +99,6 @@ export function createFamilies(
 
   return {
     ownAccount,
-
-    parentName() {
-      const { isCoParent, parentNames, admin } = config();
-      return asText(isCoParent ? parentNames?.coparent : parentNames?.admin || admin?.name);
-    },
 
     isAdmins(account) {
       const folder = account === ownAccount() ? dataDir : at(leftAt(account));

@@ -7,13 +7,6 @@ import { emitSyncOp } from '../core/outbox';
 import { state } from '../core/state';
 import { keepChange } from '../sharing/change';
 
-/** The caller saves the settings. */
-export function nameCoparent(coparent: string): void {
-  state.config.parentNames = { ...state.config.parentNames, coparent };
-  // Without an `admin` field, so it can't wipe the other parent's name on any device.
-  emitSyncOp({ kind: 'names-op', coparent });
-}
-
 export function maybeAskCoparentName(): void {
   if (state.config.parentNames?.coparent) return;
   const { card, close } = openDialog(
@@ -33,7 +26,12 @@ export function maybeAskCoparentName(): void {
     const [name] = field.value.trim().split(/\s/);
     if (!name) return toast('Type your first name (or tap Later)');
     close();
-    void keepChange('config', { tell: () => nameCoparent(name), say: `Lovely to meet you, ${name} ✓` });
+    state.config.parentNames = { ...state.config.parentNames, coparent: name };
+    void keepChange('config', {
+      // Without an `admin` field, so it can't wipe the other parent's name on any device.
+      tell: () => emitSyncOp({ kind: 'names-op', coparent: name }),
+      say: `Lovely to meet you, ${name} ✓`,
+    });
   };
   card.querySelector('[data-save]')?.addEventListener('click', save);
   field.addEventListener('keydown', (event) => {

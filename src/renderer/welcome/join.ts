@@ -11,7 +11,6 @@ import { ensureFolders } from '../core/records/ensure-folders';
 import { askWhoseItIs, noteAccount, startAnew } from '../core/family/family-account';
 import { call } from '../core/hooks';
 import { _saveFamilyToStorage, saveConfig, state } from '../core/state';
-import { nameCoparent } from './coparent-name';
 import { JOIN_COPY, type Door } from './join-copy';
 import { _joinDoor, isJoining, setJoining, tellJoinProblem } from './join-screen';
 import { surelySave, typedWord } from './messages';
@@ -67,7 +66,7 @@ export function _inviteIdIn(text: string): string | null {
 }
 
 /** Also at a start, when the app was closed before it had settled in. What another device wrote may not fail it. */
-export async function settleIn({ by, account, kids, access, archiveOnly, called }: Settling): Promise<void> {
+export async function settleIn({ by, account, kids, access, archiveOnly }: Settling): Promise<void> {
   const { config } = state;
   const kind: Door = archiveOnly ? 'archive' : 'coparent';
   const isBack = config.setupComplete === true;
@@ -79,7 +78,6 @@ export async function settleIn({ by, account, kids, access, archiveOnly, called 
     isCoParent: by === 'invite' && !archiveOnly,
     archiveMachine: archiveOnly,
   } satisfies Config);
-  if (called && config.isCoParent && !config.parentNames?.coparent) nameCoparent(called);
   const children = listIn({ kids }, 'kids').filter(isRecord).flatMap(seed);
   const named = new Set(children.map(({ id }) => id));
   // A child that was added while this computer was locked out isn't in the invite.

@@ -47,8 +47,6 @@ export interface Settling {
   kids: SharedChild[];
   access: object | null;
   archiveOnly: boolean;
-  /** The parent's first name in the family that made way. */
-  called?: string;
   /** What a family of one's own begins with; null for everything. */
   keeping?: Keeping | null;
 }
