@@ -143,8 +143,6 @@ test('what a form had taken in goes unless a draft shows it, and of a deleted re
       { path: note, why: 'not-media' },
     ],
   });
-  // Nobody deleted it: a backup lays it out as any photo.
-  expect(existsSync(join(here.host.dataDir, 'kept-for-issues.json'))).toBe(false);
   save('newsletterDrafts.json', {});
   expect(await purgeIt()).toMatchObject({ removed: [photo] });
 });

@@ -14,7 +14,6 @@ import type { Host } from '../core/host';
 import { readText } from '../core/private-file';
 import { inWords } from '../core/failures';
 import { findEarlierEdits } from './earlier-edits';
-import { noteKeptForIssues } from './kept-for-issues';
 import { stampOf } from './library-index';
 import { _MIME, extensionOf } from './media-types';
 import { isFamilysFile, isInside, overlayStem, type Places as ArchivePlaces } from './places';
@@ -23,24 +22,21 @@ import { isFamilysFile, isInside, overlayStem, type Places as ArchivePlaces } fr
 type Claims = ReadonlyMap<string, string | null>;
 interface AllClaims {
   moments: Claims;
-  /** Of sent newsletters, those that phones are writing, and drafts. */
-  issues: Claims;
   others: readonly Claims[];
 }
 type Read = (name: string, read: (record: unknown) => Claims, parse?: (text: string) => unknown) => Claims;
 
 const EVENTS = 'events.json';
 const LIBRARY = 'archive-index.json';
-const ISSUES = 'newsletters';
-const DRAFTS = 'newsletterDrafts';
 /** The family's other records. A change that waits in the outbox, or went out long ago, holds no file back. */
-const OTHERS = Object.entries(FILES.stored).filter(([key]) => !['events', 'listOps', ISSUES].includes(key));
+const OTHERS = Object.entries({ ...FILES.stored, newsletterDrafts: FILES.stored.newsletters }).filter(
+  ([key]) => !['events', 'listOps'].includes(key),
+);
 
 export function purgeChannels(
-  host: Pick<Host, 'dataDir' | 'now' | 'log'>,
+  { dataDir }: Pick<Host, 'dataDir'>,
   { ARCHIVE_DIR }: Pick<ArchivePlaces, 'ARCHIVE_DIR'>,
 ): Handlers<typeof relayPurge> {
-  const { dataDir } = host;
   const earlierEdits = findEarlierEdits(ARCHIVE_DIR);
   /** One pass may delete hundreds, and the records of a large family take long to read. */
   const known = new Map<string, { stamp: string; claims: Claims }>();
@@ -62,14 +58,11 @@ export function purgeChannels(
       const asked = paths.filter((path) => typeof path === 'string' && path !== '');
       const edits = eventId ? await earlierEdits(eventId) : [];
       try {
-        const { forIssues, ...verdict } = purgeDeletedMedia(dataDir, eventId, { asked, edits }, () => {
+        return purgeDeletedMedia(dataDir, eventId, { asked, edits }, () => {
           const claims = allClaims(claimsOf);
           // What a parent has deleted goes all the same.
           return eventId ? claims : { ...claims, others: [...claims.others, ...setAside(dataDir, claimsOf)] };
         });
-        // Others were added to the newsletter by hand.
-        if (eventId) noteKeptForIssues(host, forIssues);
-        return verdict;
       } catch (error) {
         return { ok: false, error: inWords(error), removed: [], kept: [] };
       }
@@ -82,8 +75,8 @@ function purgeDeletedMedia(
   eventId: string,
   { asked, edits }: Record<'asked' | 'edits', readonly string[]>,
   claimsNow: () => AllClaims,
-): PurgeVerdict & { forIssues: string[] } {
-  const verdict: ReturnType<typeof purgeDeletedMedia> = { ok: true, removed: [], kept: [], forIssues: [] };
+): PurgeVerdict {
+  const verdict: PurgeVerdict = { ok: true, removed: [], kept: [] };
   if (!asked.length && !edits.length) return verdict;
   let claims: AllClaims;
   try {
@@ -97,11 +90,8 @@ function purgeDeletedMedia(
   );
   for (const path of new Set([...asked, ...(isAlone ? edits : [])].map((each) => resolve(each)))) {
     const why = remove(path, dataDir, claims, eventId);
-    if (!why) verdict.removed.push(path);
-    else if (why === 'for-issue') {
-      verdict.kept.push({ path, why: 'claimed' });
-      verdict.forIssues.push(path);
-    } else verdict.kept.push({ path, why });
+    if (why) verdict.kept.push({ path, why });
+    else verdict.removed.push(path);
   }
   for (const path of verdict.removed.flatMap((photo) => overlaysOf(photo, dataDir)))
     if (!remove(path, dataDir, claims, eventId)) verdict.removed.push(path);
@@ -121,9 +111,9 @@ function overlaysOf(photo: string, dataDir: string): string[] {
 function remove(
   path: string,
   dataDir: string,
-  { moments, issues, others }: AllClaims,
+  { moments, others }: AllClaims,
   eventId: string,
-): KeptBecause | 'for-issue' | null {
+): KeptBecause | null {
   if (!isInside(dataDir, path)) return 'outside';
   // Letters and reports lie in the archive too; what lies beside it are records.
   const isMedia = Object.hasOwn(_MIME, extensionOf(path));
@@ -137,7 +127,6 @@ function remove(
     // The moment itself may still be on disk, and doesn't speak for its own files.
     const isNamedIn = (named: Claims) => keys.some((key) => named.has(key) && named.get(key) !== eventId);
     if ([moments, ...others].some(isNamedIn)) return 'claimed';
-    if (isNamedIn(issues)) return 'for-issue';
     const found = lstatSync(path);
     if (!found.isFile() && !found.isSymbolicLink()) return 'not-a-file';
     // Of a link only the link: the family's own library stays as it is.
@@ -154,16 +143,13 @@ function isDocument(dataDir: string, path: string): boolean {
 
 /** Throws when a record is there and can't be read. */
 function allClaims(claimsOf: Read): AllClaims {
-  const inStore = (key: string, places: Places) =>
-    claimsOf(`${key}.json`, (record) => claimsIn(places, record));
   return {
     moments: claimsOf(EVENTS, momentClaims),
-    issues: new Map([ISSUES, DRAFTS].flatMap((key) => [...inStore(key, FILES.stored[ISSUES])])),
     others: [
       claimsOf(LIBRARY, (library) =>
         claimsIn([{ dest: 'file' }], isRecord(library) && (library['hashes'] ?? library)),
       ),
-      ...OTHERS.map((store) => inStore(...store)),
+      ...OTHERS.map(([key, places]) => claimsOf(`${key}.json`, (record) => claimsIn(places, record))),
     ],
   };
 }

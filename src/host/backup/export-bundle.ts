@@ -7,8 +7,8 @@ import { basename, join } from 'node:path';
 import type { BackupResult, ReadableMode } from '../../shared/bridge/backup';
 import { fmtBytes } from '../../shared/bytes';
 import { FILES, filesIn } from '../../shared/document/files';
-import { asText, isRecord } from '../../shared/ops-reducer/foreign';
-import { keptForIssues, photosOfDeleted } from '../archive/kept-for-issues';
+import { isDeleted } from '../../shared/leaving';
+import { asId, asText, isRecord, listIn, type Fields } from '../../shared/ops-reducer/foreign';
 import { embeddedTakenMs } from '../archive/taken-date';
 import { _atomicWriteSync } from '../core/atomic-write';
 import {
@@ -227,17 +227,22 @@ function planOf(dataDir: string, rows: readonly FileRow[], config: unknown): Pro
     parents: isRecord(config) && config['parentNames'],
     archiveIndex: read('archive-index.json'),
     letters: read('lettersCards.json'),
-    leftovers: new Set([
-      ...Object.keys(keptForIssues(dataDir)),
-      ...photosOfDeleted(issues, config),
-      ...leftByRecords(config),
-    ]),
+    leftovers: new Set([...photosOfDeleted(issues, config), ...leftByRecords(config)]),
     async embeddedDate(rel) {
       if (++asked % 20 === 0) await new Promise(setImmediate);
       return embeddedTakenMs(join(dataDir, rel));
     },
     hashOf: (rel) => hashFile(join(dataDir, rel)),
   });
+}
+
+/** They stay in the archive for a newsletter alone, and so does the mark of their deletion. */
+function photosOfDeleted(issues: readonly unknown[], config: unknown): string[] {
+  const items = issues.filter(isRecord).flatMap((issue) => listIn(issue, 'items').filter(isRecord));
+  // Phones name the moment so, and the block in its place by `id`.
+  const isLeft = (item: Fields) =>
+    isRecord(config) && isDeleted(asId(item['eventId']) || asId(item['id']), config);
+  return filesIn([{ files: ['file'] }], items.filter(isLeft)).map(relKey);
 }
 
 /** Scans of health records that a phone deleted or made private. */

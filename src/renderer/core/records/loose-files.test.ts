@@ -47,13 +47,13 @@ test('what a form held when the app was closed goes after the next start, in the
   expect(removed).toEqual(['/typed.jpg']);
 });
 
-test('the host hears of a deleted moment also when all its files stay: it knows the earlier edits, and tells the backup', async () => {
+test('the host hears of a deleted moment also when all its files stay: it knows the earlier edits', async () => {
   const { letGo, state } = await start('ours', [{ id: 'twin', photo: '/both.jpg' }]);
   state.newsletters = [{ id: 'may', items: [{ files: ['/sent.jpg', '/hand.jpg'] }] }];
   await letGo(['/both.jpg'], 'm1');
   await letGo(['/sent.jpg'], 'm2');
   await letGo(['/hand.jpg']);
-  expect([removed, told]).toEqual([['m2/sent.jpg'], ['m1', 'm2']]);
+  expect([removed, told]).toEqual([[], ['m1', 'm2']]);
 });
 
 test('nothing goes while the disk lacks what is here, nor with a record that somebody writes anew', async () => {

@@ -140,8 +140,7 @@ async function clearAway(): Promise<void> {
       continue;
     }
     const paths = byMoment.get(momentId) ?? [];
-    // Of a deleted moment's photos the host notes those that stay for an issue alone.
-    if (named.has(keyOf(path)) || (!momentId && issues.has(keyOf(path)))) delete asked[path];
+    if (named.has(keyOf(path)) || issues.has(keyOf(path))) delete asked[path];
     else paths.push(path);
     if (momentId || paths.length) byMoment.set(momentId, paths);
   }
