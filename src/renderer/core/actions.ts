@@ -18,7 +18,7 @@ const registered = new Map<string, Action>();
 // prettier-ignore
 const events = {
   rising: [
-    'input', 'change', 'submit', 'keydown', 'paste', 'dblclick', 'contextmenu', 'focusin', 'focusout',
+    'input', 'change', 'submit', 'keydown', 'dblclick', 'contextmenu', 'focusin', 'focusout',
     'pointerdown', 'dragstart', 'dragenter', 'dragover', 'dragleave', 'drop', 'dragend',
   ],
   own: ['load', 'error', 'toggle', 'ended', 'loadedmetadata'],

@@ -10,7 +10,6 @@ import * as folders from './folder-dialogs';
 import { deleteEditedRecipe, saveRecipeDesktop, type Next } from './form';
 import { rcdEditPhoto, rcdPickPhoto } from './form-photo';
 import { viewRecipeDesktop } from './open';
-import { pasteRecipe } from './paste';
 import { _unshareLinkDesk, openSharedLinksDesk } from './published';
 import { closeAround, deleteOpenRecipe, printRecipe } from './read-card';
 import './recipes.css';
@@ -34,7 +33,6 @@ export function recipes(): void {
     openAllRecipes: book.openAllRecipes,
     openRecipeFolder: withId(book.openRecipeFolder),
     addRecipeItem: book.addRecipeItem,
-    pasteRecipe: (_, event) => pasteRecipe(event as ClipboardEvent),
     moveRecipeDesktop: (field) => book.moveRecipeDesktop(idOf(field), (field as HTMLSelectElement).value),
     viewRecipeDesktop: withId(viewRecipeDesktop),
     deleteRecipeItem: withId(deleteRecipeItem),

@@ -204,17 +204,6 @@ test('a folder made while a recipe is written takes it once it has a name', asyn
   ]);
 });
 
-test('a pasted recipe keeps what stands around its parts', async () => {
-  have([{ id: 'a', name: 'Mains' }], []);
-  renderRecipesView();
-  const text = 'Scones\nServes 8\n\nIngredients\n▢ 3 eggs\n\nMethod\n1. Mix.\n\nLove, Nan';
-  const paste = new Event('paste', { bubbles: true, cancelable: true });
-  at('recipeAddText').dispatchEvent(Object.assign(paste, { clipboardData: { getData: () => text } }));
-  expect(book().items).toMatchObject([
-    { text: 'Scones', ingredients: '▢ 3 eggs', method: '1. Mix.\n\nServes 8\nLove, Nan' },
-  ]);
-});
-
 test('a private folder says nothing, and comes back whole', async () => {
   const items = ['Soup', 'Stew'].map((text) => ({ id: text, listId: 'a', text }));
   have([{ id: 'a', name: 'Mains' }], items);

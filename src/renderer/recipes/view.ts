@@ -114,7 +114,6 @@ function book(folder: ListContainer): Html {
         id="recipeAddText"
         class="field"
         data-on-enter="addRecipeItem"
-        data-on-paste="pasteRecipe"
         placeholder="Add a recipe…"
         aria-label="Add a recipe"
       />
