@@ -340,6 +340,9 @@ test('a visit that was kept is overdue no more, and one that was missed stays', 
     visit('Feet', -180),
     visit('', -100, -4),
     visit('', -3),
+    // There with a cough meanwhile: the check-up is still to come.
+    visit('Doctor', -30, 20),
+    visit('Doctor', -2),
   ];
   expect(dueRecords(items).map(({ record: { id } }) => id)).toEqual([
     'Dentist-191',
@@ -347,6 +350,7 @@ test('a visit that was kept is overdue no more, and one that was missed stays', 
     'Hearing-190',
     'Feet-185',
     '-100',
+    'Doctor-30',
     'Dentist-8',
   ]);
   // Written down at breakfast, before the noon that the record bears.

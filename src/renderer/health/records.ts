@@ -59,7 +59,8 @@ export function dueRecords(items: readonly Moment[], now = new Date()): Due[] {
     const key = visitKey(record);
     visits.set(key, [...(visits.get(key) ?? []), timeOf(record.ts)]);
   }
-  // Whoever went again about that day has kept the date that the visit before it named. A record of a day bears its noon.
+  // Whoever went again about that day has kept the date that the visit before it named, once it is past: before, the child may have
+  // been there with a cough. A record of a day bears its noon.
   const isKept = (record: Moment): boolean => {
     const [named, due] = [timeOf(record.ts), timeOf(record.nextDue)];
     const times = visits.get(visitKey(record)) ?? [];
@@ -67,9 +68,9 @@ export function dueRecords(items: readonly Moment[], now = new Date()): Due[] {
     return times.some((at) => at > named && Math.abs(due - at) < at - named && hasCome(at));
   };
   return records
-    .filter((record) => !Number.isNaN(timeOf(record.nextDue)) && !isKept(record))
+    .filter(({ nextDue }) => !Number.isNaN(timeOf(nextDue)))
     .map((record) => ({ record, days: numberOfDay(_ymdLocal(toDate(record.nextDue!))) - today }))
-    .filter(({ days }) => days >= -OVERDUE_DAYS)
+    .filter(({ record, days }) => days >= 0 || (days >= -OVERDUE_DAYS && !isKept(record)))
     .toSorted((a, b) => Math.abs(a.days) - Math.abs(b.days))
     .slice(0, DUE_SHOWN)
     .toSorted((a, b) => a.days - b.days)
