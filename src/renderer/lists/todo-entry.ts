@@ -6,7 +6,6 @@ import { asId, asTime, type Fields } from '../../shared/ops-reducer/foreign';
 import { changedFields } from '../core/forms/changed-fields';
 import { state } from '../core/state';
 import { keepTimes, partAt, wordsAt } from '../sharing/calendar-words';
-import { goneAt } from '../sharing/gone';
 import { isShared } from '../sharing/scopes';
 import { listsChanged } from './changed';
 import { reworded, saidIn, saying, tellTodo, todoIn, saidSince, type Words } from './todo-words';
@@ -138,26 +137,6 @@ export function entryGone(id: string, { ts, _role }: Fields): Fields {
   const isOwn = !!entry && wordsAt(entry, ...Object.values(PARTS)) > at;
   const updatedAt = isOwn ? at : Math.max(at, (entry?.updatedAt ?? 0) + 1);
   return { kind: 'calendar', id, _deleted: true, updatedAt, _role };
-}
-
-/**
- * A to-do that is ticked off or deleted elsewhere went here with its list, whose dates stay in the calendar: this one goes now. Null
- * for any other change.
- */
-export function entryOfLost(op: Fields): Fields | null {
-  const { kind, domain, itemId, ts, _role } = op;
-  const isDeleted = kind === 'list-op' && domain === 'todo' && op.op === 'del' && !op.withList;
-  const { item } = todoIn(op);
-  const { id, calEventId, listId, updatedAt } = isDeleted ? toldOf(asId(itemId)) : item.done ? item : {};
-  const isLost =
-    !!calEventId && !!goneAt(asId(listId)) && !state.lists.todo.items.some((each) => each.id === id);
-  return isLost ? entryGone(asId(calEventId), { ts: isDeleted ? ts : updatedAt, _role }) : null;
-}
-
-/** A to-do as this computer told it last. */
-function toldOf(id: string): Partial<TodoItem> {
-  const told = (state.listOps as object[] as Fields[]).map((op) => todoIn(op).item);
-  return told.findLast((item) => item.id === id) ?? {};
 }
 
 /** As the to-do says it now. One that was never seen deleted is on its way, with all that a parent wrote into it. */

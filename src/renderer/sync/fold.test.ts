@@ -758,25 +758,6 @@ test('a to-do’s entry in the calendar follows a phone, and what was done to th
   ]);
 });
 
-test('the date of a to-do that a phone ticks off or deletes is gone also where the list was deleted first', async () => {
-  fakeBridge({
-    'storage:set': () => true,
-    'calendar:delete-event': (id, at) => ({ ok: true, tombstone: { id, at: at ?? 0 } }),
-  });
-  const items = ['7', '6', '5'].map((id) => ({ id: `td-${id}`, listId: 'tl-7', calEventId: `due-${id}` }));
-  emitListOp({ domain: 'todo', op: 'item', item: structuredClone(items[2]!) });
-  Object.assign(state.lists.todo, { lists: [{ id: 'tl-7' }], items });
-  state.calendar = { events: items.map(({ calEventId: id }) => ({ id, updatedAt: 5 })), deleted: [] };
-  const change = { kind: 'list-op', domain: 'todo' };
-  const item = { ...items[0], done: true, updatedAt: 8 };
-  await fold(
-    { ...change, id: 'gone', op: 'delContainer', containerId: 'tl-7', ts: 9 },
-    { ...change, id: 'tick', op: 'item', item, ts: 8 },
-    { ...change, id: 'del', op: 'del', itemId: 'td-5', ts: 8 },
-  );
-  expect(state.calendar.events.map(({ id }) => id)).toEqual(['due-6']);
-});
-
 test('a to-do that was deleted before a phone renamed its date stays, and whoever deleted it hears so', async () => {
   fakeBridge({ 'storage:set': () => true, 'calendar:upsert-event': (event) => event as never });
   const item = { id: 'td-4', listId: 'tl-4', text: 'Dentist', calEventId: 'due-4', updatedAt: 5 };

@@ -13,14 +13,7 @@ import { toSave } from '../core/records/to-save';
 import { dropTyped } from '../core/forms/writing';
 import { _setFolderReach, freeMoments } from '../folders/actions';
 import { withOwnPhoto } from '../letters/received';
-import {
-  entryAfter,
-  entryBefore,
-  entryGone,
-  entryOfLost,
-  tellWhatIsFollowed,
-  todoAfter,
-} from '../lists/todo-entry';
+import { entryAfter, entryBefore, entryGone, tellWhatIsFollowed, todoAfter } from '../lists/todo-entry';
 import { tellNote } from '../lists/note-words';
 import { tellTodo } from '../lists/todo-words';
 import { _folderIsLocalOnly, isFolderGone } from '../sharing/folders';
@@ -69,8 +62,6 @@ export async function foldOp(given: Fields, arrivals: Arrivals, { silent = false
     return letWait(op);
   }
 
-  const lost = entryOfLost(received);
-  if (lost) await foldOp(lost, arrivals, { silent: true });
   const isNew = what === 'take' && (await take(op, received, arrivals, isSilent));
   if (what === 'old') {
     answer(received, op, false);
