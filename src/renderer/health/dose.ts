@@ -7,7 +7,7 @@ import { html } from '../core/markup';
 import { suggestAgain } from '../core/views';
 import { addEvent, saidOf } from '../moments/store';
 import { anybodyThere } from './form';
-import { healthKid, isForSomebody, memberOptions, personName } from './people';
+import { healthKid, memberOptions, personName } from './people';
 
 const SUGGESTED = ['Panadol', 'Nurofen', 'Antibiotics', 'Antihistamine'];
 
@@ -69,7 +69,6 @@ export async function logDose(): Promise<void> {
   if (!dialog) return;
   const [kidId, name, dose] = [valueOf('medKid'), valueOf('medName'), valueOf('medDose')];
   if (!name) return toast('Which medicine?');
-  if (!isForSomebody(kidId)) return;
   const text = `${name}${dose && ` ${dose}`} given`;
   const adding = addEvent({ kidId, type: 'medicine', med: { name, dose }, text });
   closeHealthMed();

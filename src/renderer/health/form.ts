@@ -23,7 +23,7 @@ import { isPhonesToSay, mayHide, saidHere, sharedWords, staysHere } from '../sha
 import { copyLeftBehind } from './actions';
 import { holdFile, type AttachedFile } from './form-file';
 import { HKINDS } from './kinds';
-import { _healthMembers, healthKid, isForSomebody, memberOptions, personName } from './people';
+import { _healthMembers, healthKid, memberOptions, personName } from './people';
 
 interface Form extends AttachedFile {
   dialog: Dialog;
@@ -125,15 +125,13 @@ export async function saveHealthRecord(): Promise<void> {
   const fields = readForm(form);
   if (!fields.title && !fields.text && !fields.photo && !fields.attachment)
     return toast('Add a title or a note first');
-  const { dialog, record, shown } = form;
-  if ((!record || fields.kidId !== shown.kidId) && !isForSomebody(fields.kidId ?? '')) return;
   form.saving = true;
   // Deleted on another device in the meantime, it becomes a new one: what was written here isn't lost.
   const held = form.record && momentById(form.record.id);
   const saving = held
     ? change(held, changedIn(form), form.shown)
     : add({ ...fields, ...(!form.record && { id: form.id }) });
-  dialog.close();
+  form.dialog.close();
   toast(await saving);
 }
 

@@ -248,26 +248,14 @@ test('a new record is left without a question until something was written in it'
   expect(leaves()).toBe(false);
 });
 
-test('what was recorded of a child who was removed is nobody else’s, and nothing new is written down for her', async () => {
+test('what was recorded of a child who was removed is nobody else’s', () => {
   state.events = [record('r', { title: 'Fever' }), record('all', { kidId: '', title: 'Flu' })];
   press('Ava');
-  press('Add a health record');
-  at('hrKid').value = 'ava';
-  at('hrTitle').value = 'Rash';
   state.family = [{ id: 'tom', name: 'Tom' }];
-  press('Save record');
-  await settled();
-  expect([toast(), state.events.length]).toEqual([expect.stringContaining('choose whose it is'), 2]);
-  at('hrKid').value = '';
-  at('hrKid').dispatchEvent(new Event('change', { bubbles: true }));
-  press('Save record');
-  await settled();
-  expect(state.events.at(-1)).toMatchObject({ title: 'Rash', kidId: '', scope: 'private' });
-
+  renderHealth();
   expect(text('#view-health .chip.on')).toEqual(['👪 Family']);
   expect(text('.health-row .when').map((line) => /Family|Somebody else|Ava/.exec(line!)?.[0])).toEqual([
     'Somebody else',
-    'Family',
     'Family',
   ]);
   // Elsewhere too. Her photos are the family's.

@@ -2,7 +2,7 @@
 
 import type { Moment } from '../../shared/document';
 import { isOfHealth } from '../../shared/moment-words';
-import { kidById, toast } from '../core/basics';
+import { kidById } from '../core/basics';
 import { html, type Html } from '../core/markup';
 import { state } from '../core/state';
 
@@ -23,18 +23,7 @@ export function setHealthKid(id: string, found = ''): void {
 
 /** Whom the view shows; blank for everybody, and once who was chosen is no longer of the family. */
 export function healthKid(): string {
-  return isMember(_healthKid) ? _healthKid : '';
-}
-
-/** What is written down is for somebody: a child may have been removed on another device while a form was open. */
-export function isForSomebody(id: string): boolean {
-  if (!id || isMember(id)) return true;
-  toast('That person isn’t in the family any more — choose whose it is');
-  return false;
-}
-
-function isMember(id: string): boolean {
-  return _healthMembers().some((member) => member.id === id);
+  return _healthMembers().some(({ id }) => id === _healthKid) ? _healthKid : '';
 }
 
 /** The parents who have told their first name, then the children. */
