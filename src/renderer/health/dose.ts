@@ -8,8 +8,7 @@ import { suggestAgain } from '../core/views';
 import { addEvent, saidOf } from '../moments/store';
 import { anybodyThere } from './form';
 import { healthKid, memberOptions, personName } from './people';
-
-const SUGGESTED = ['Panadol', 'Nurofen', 'Antibiotics', 'Antihistamine'];
+import { COMMON_MEDICINES } from './records';
 
 let dialog: Dialog | null = null;
 
@@ -35,7 +34,7 @@ export function openHealthMed(): void {
           autofocus
         />
         <div class="chips" role="group" aria-label="Common medicines">
-          ${SUGGESTED.map(
+          ${COMMON_MEDICINES.map(
             (name) => html`<button class="chip" data-do="suggestMed" data-id="${name}">${name}</button>`,
           )}
         </div>

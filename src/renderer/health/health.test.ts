@@ -421,12 +421,15 @@ test.each([
   ['Nurofen 6 mL given, half of it spat out', 'Nurofen · 6 mL given, half of it spat out'],
   ['Only half a spoon of Nurofen', 'Nurofen · Only half a spoon of Nurofen'],
   ['Panadol 5 mL given', 'Panadol · 5 mL'],
+  // No medicine that anybody takes: the last Nurofen was given now, and not in the morning.
+  ['For her ear, fever 39.5', 'Nurofen · For her ear, fever 39.5'],
   ['', 'Nurofen · 4 mL'],
 ])('a dose that was corrected on the timeline as “%s” is “%s”', (words, shown) => {
   const given: Moment = { id: 'a', type: 'medicine', kidId: 'ava', med: { name: 'Nurofen', dose: '4 mL' } };
-  state.events = [{ ...given, ts: new Date().toISOString(), text: words, _at: { text: 1 } }];
+  const morning = { ...given, id: 'b', ts: '2026-06-01T06:00:00.000Z' };
+  state.events = [morning, { ...given, ts: new Date().toISOString(), text: words, _at: { text: 1 } }];
   renderHealth();
-  expect(text('#healthDoses b')).toEqual([shown]);
+  expect(text('#healthDoses b')).toEqual([shown, ...(shown.startsWith('Nurofen') ? [] : ['Nurofen · 4 mL'])]);
 });
 
 test('a person’s default is turned, and existing records only when the parent says so', async () => {

@@ -25,6 +25,9 @@ export interface Metric {
 const OVERDUE_DAYS = 400;
 const DUE_SHOWN = 10;
 
+/** Offered when a dose is logged, and known before anybody took them. */
+export const COMMON_MEDICINES = ['Panadol', 'Nurofen', 'Antibiotics', 'Antihistamine'];
+
 const METRICS = [
   { key: 'weight', label: 'Weight', unit: 'kg', colour: 'var(--gold)' },
   { key: 'height', label: 'Height', unit: 'cm', colour: 'var(--other)' },
@@ -109,14 +112,14 @@ export function doseGiven(moment: Moment): Moment['med'] {
   const { med, editedTs, _at } = moment;
   const said = wordsOf(moment).replace(/\s+given\.?$/i, '');
   if (!med || !said || !(editedTs || _at?.['text'])) return med;
-  const name = String(med.name).trim();
-  const at = name ? said.toLowerCase().indexOf(name.toLowerCase()) : -1;
-  const rest = said.slice(name.length);
-  if (at === 0 && !/^\p{L}/u.test(rest)) return { name, dose: rest.trim() };
-  if (at > 0) return { name, dose: said };
-  // Another medicine, and from the first figure on how much of it.
-  const [, other = said, dose = ''] = /^(\D+?)\s+(\d.*)$/s.exec(said) ?? [];
-  return { name: other, dose };
+  const isNamed = (name: string): boolean =>
+    !!name && said.toLowerCase().startsWith(name.toLowerCase()) && !/^\p{L}/u.test(said.slice(name.length));
+  const [logged = '', ...others] = [moment, ...medEvents()].map((dose) =>
+    String(dose.med?.name ?? '').trim(),
+  );
+  const name = [logged, ...others, ...COMMON_MEDICINES].find(isNamed);
+  // Words that begin with no medicine are a remark. As one they would have an older dose count as the last.
+  return name ? { name, dose: said.slice(name.length).trim() } : { name: logged, dose: said };
 }
 
 /** The last dose of each medicine that each person takes, newest first: when may the next one be given? */
