@@ -1,7 +1,7 @@
 // The family's to-dos. They stand in lists, which the phones show one by one; here they are one. A to-do with a date has an
 // entry in the calendar until it is done.
 
-import type { ListContainer, Times, TodoItem } from '../../shared/document';
+import type { ListContainer, TodoItem } from '../../shared/document';
 import { addCalendarEvent, bringBackCalEvent, deleteCalendarEvent, reviseCalEvent } from '../calendar/store';
 import { changedFields } from '../core/forms/changed-fields';
 import { writeDate } from '../core/dates';
@@ -96,8 +96,6 @@ export async function toggleTodo(id: string): Promise<void> {
   item.doneAt = item.done ? Date.now() : 0;
   stamp(item);
   if (item.done) await dropDate(item);
-  // Ticked by mistake, it is due all the same. It says nothing new: what the other parent has written meanwhile stands.
-  else if (item.due) await bringDate(item, { title: 0, date: 0, time: 0 });
   // Another device may have changed or deleted it while the calendar was written.
   if (todoById(id) === item) emitListOp({ domain: 'todo', op: 'item', item });
   if (item.done && item.listId) await pruneTodoDone(item.listId);
@@ -176,7 +174,11 @@ export async function changeTodo(id: string, fields: Partial<Words>, shown: Word
   if (!due) await dropDate(item);
   else if (entry) await calendarTakes(item, () => reviseCalEvent(entry.id, () => inCalendar(news)));
   // A parent may have deleted it in the calendar: a new date puts it back there, new words alone don't.
-  else if (!done && ('due' in news || 'time' in news)) await bringDate(item);
+  else if (!done && ('due' in news || 'time' in news)) {
+    // The same entry as the other parent's, who may be giving it a date too. With a number at its end it would be one of a series.
+    item.calEventId ??= `cal-${item.id}-due`;
+    await calendarTakes(item, addDate);
+  }
   if (todoById(id) === item) tellTodo(item);
   // It is edited from the timeline.
   refresh('timeline');
@@ -199,18 +201,12 @@ async function calendarTakes(item: TodoItem, write: (item: TodoItem) => Promise<
   }
 }
 
-/** The same entry as the other parent's, who may be giving it a date too. With a number at its end it would be one of a series. */
-async function bringDate(item: TodoItem, written?: Times): Promise<void> {
-  item.calEventId ??= `cal-${item.id}-due`;
-  await calendarTakes(item, () => addDate(item, written));
-}
-
-async function addDate(item: TodoItem, written?: Times): Promise<void> {
+async function addDate(item: TodoItem): Promise<void> {
   const entry = entryOf(item) ? null : newEntryOf(item);
   if (!entry) return;
   const { calEventId: id } = item;
   item.calEventId = (
-    await (id ? bringBackCalEvent({ ...entry, id }, written ?? entryTimes(item)) : addCalendarEvent(entry))
+    await (id ? bringBackCalEvent({ ...entry, id }, entryTimes(item)) : addCalendarEvent(entry))
   ).id;
 }
 

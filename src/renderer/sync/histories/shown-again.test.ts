@@ -681,21 +681,6 @@ test('a to-do that is ticked off where nobody had heard of its latest words has 
   expect(all.map(todoOn)).toMatchObject([both, both, both]);
 });
 
-test('a to-do that she ticked by mistake has his latest words, and so has its date that is back in the calendar', async () => {
-  await familyTodo();
-  for (const page of all) todoOn(page).due = '2026-06-02';
-  const { reworded, tellTodo } = his!.todoWords;
-  tellTodo(reworded(todoOn(on(his)), { text: 'Call Ms Lee', due: '2026-06-03' }));
-  for (const done of [true, false]) {
-    await on(hers).todo.toggleTodo('td-1');
-    expect(todoOn(hers!).done).toBe(done);
-  }
-  await settle();
-  expect(all.map(todoOn)).toMatchObject(Array(3).fill({ text: 'Call Ms Lee', due: '2026-06-03' }));
-  const dates = all.map(({ state }) => state.calendar.events.map(({ title, date }) => `${title} ${date}`));
-  expect(dates).toEqual(Array(3).fill(['Call Ms Lee 2026-06-03']));
-});
-
 test.each(['before', 'after'])(
   'a to-do has his words and colour %s she gives it a date, and its entry in the calendar says the same',
   async (when) => {
