@@ -161,6 +161,7 @@ test('a drive that is away, and a disk that is full, cost nothing but time', asy
   const mac = await archiveOf(relay, phone, { read, realFree: () => free });
   download(mac);
   const { runId } = await mac.create();
+  const closed = await mac.create();
   renameSync(mac.downloads, `${mac.downloads} away`);
   const seen = relay.calls.length;
   expect(await mac.start(runId)).toMatchObject({
@@ -169,6 +170,9 @@ test('a drive that is away, and a disk that is full, cost nothing but time', asy
     parts: [{}, { st: 'error', reason: 'not-found' }, { st: 'error' }],
   });
   expect(relay.calls.slice(seen)).toEqual([]);
+  // A parent doesn't want this one any more, also when the drive is back.
+  await mac.start(closed.runId);
+  await mac.channels['snap:run-close']({ runId: closed.runId });
 
   renameSync(`${mac.downloads} away`, mac.downloads);
   free = 1e9;

@@ -262,7 +262,8 @@ export function createRunLoop(options: RunLoopOptions): RunLoop {
       for (const run of runsNow()) {
         const isRested = run.autoPaused === 'sleep' || (run.autoPaused === 'on-battery' && !isOnBattery);
         const isCutOff =
-          run.state === 'interrupted' && (run.mode === 'stream' || run.reason === QUIT || canGoOn(run));
+          run.state === 'interrupted' &&
+          (run.mode === 'stream' || (!run.closedAt && (run.reason === QUIT || canGoOn(run))));
         // What waited for a part that nobody will fetch any more.
         const standing = run.mode === 'stream' && run.state === 'needs-click' && standingOf(engine, run);
         const isOwed = standing && (run.rows ? isOver(standing) : standing === 'gone');

@@ -383,6 +383,10 @@ test('a run that is over says how many came and how many didn’t, and what stil
 });
 
 test('a run that can’t go on makes room for another', () => {
+  // The parent has deleted what they had downloaded.
+  const parts = [{ path: '/away', kind: 'zip', st: 'error', reason: 'not-found' }] as SnapSummary['parts'];
+  const deleted = linesOf({ state: 'interrupted', source: 'files', parts });
+  expect(deleted.slice(-2)).toEqual(['▶︎ Continue', 'Close']);
   const held: Changes = { state: 'held', reason: 'admin-only-folder', queue: [] };
   expect(linesOf({ ...held, ...nothingYet }).slice(2)).toEqual([
     'Stopped — only the family admin’s own computer can send into the Snapchat folder.',

@@ -15,6 +15,7 @@ import {
   _snapN,
   _snapNeedWords,
   canGoAgain,
+  lostFiles,
   memories,
   notCome,
   SNAP_AWAKE,
@@ -205,8 +206,9 @@ function buttonsOf(standing: Standing): Button[] {
       runId,
       isOff: pausing,
     });
-  // There may be nothing to go on with: an export is gone after some days, and a parent begins with a new one.
-  if ((isHeld && !canGoAgain(run)) || (isWindowRun && state === 'needs-click' && !isOpen))
+  // There may be nothing to go on with: an export is gone after some days, or was deleted while it was sent. Then a parent begins
+  // with a new one.
+  if ((isHeld && !canGoAgain(run)) || (isWindowRun && state === 'needs-click' && !isOpen) || lostFiles(run))
     buttons.push({ words: 'Close', does: 'snapDone', runId });
   if (isWindowRun && isOpen && queue.length)
     buttons.push({ words: 'Finish now — that’s every file', does: 'snapFinishWindow', rank: 'aside' });

@@ -65,7 +65,7 @@ export function _snapStop(run: SnapSummary): Stop | null {
 }
 
 /** "Continue" alone would change nothing while the files of a parent's own download are away. */
-function lostFiles({ source, state, parts }: SnapSummary): string | null {
+export function lostFiles({ source, state, parts }: SnapSummary): string | null {
   if (source !== 'files') return null;
   if (state === 'needs-click')
     return 'A file you picked holds only an expired link now. Put the one Snapchat gave you back, then press Continue.';
