@@ -9,7 +9,6 @@ import type { ArchiveRelayCtx } from '../relay/media/context';
 import { listedMedia } from '../runs/listed-media';
 import { quietly } from '../core/quietly';
 import { enterAccount, holdWaiting, leaveOutSent, markLanded, takeUpHeld } from './before-sending';
-import { closeOutdated } from './close-run';
 import { _srNamespace } from './upload/content-id';
 import type { Engine } from './tools/engine';
 import { canGoOn, filesPass } from './files-pass';
@@ -189,7 +188,6 @@ export function createRunLoop(options: RunLoopOptions): RunLoop {
     _srAwake.release();
     quietly(() => _srWorkClean(run));
     quietly(() => _srCompact(run));
-    quietly(() => closeOutdated(engine));
     _srProgress(run);
     if (run.source === 'window' && (state === 'done' || state === 'held')) options.runEnded(runId, state);
     // Only what paused a run ends its pause; that may have been over before the run came to rest.
@@ -258,7 +256,6 @@ export function createRunLoop(options: RunLoopOptions): RunLoop {
     async _srResume() {
       const isOnBattery = await shell.power.isOnBattery().catch(() => false);
       const answers: SnapPass[] = [];
-      quietly(() => closeOutdated(engine));
       for (const run of runsNow()) {
         const isRested = run.autoPaused === 'sleep' || (run.autoPaused === 'on-battery' && !isOnBattery);
         const isCutOff =

@@ -177,7 +177,7 @@ export interface SnapSummary {
   state: SnapRunState;
   reason: string | null;
   stands: SnapStanding;
-  /** A parent has read how it ended, or a later run has brought the rest: nobody is told of it any more. */
+  /** A parent has read how it ended: nobody is told of it any more. */
   closed: boolean;
   paused: boolean;
   /** A parent wants it to pause, and what is on its way goes first. */

@@ -55,7 +55,7 @@ export interface SnapRun {
   autoFinish?: 'all-matched' | 'last-part-in' | null;
   autoFinishedAt?: number;
   signInEndedAt?: number;
-  /** When a parent closed its sheet, or a later run had brought its memories; 0 once its window was opened again. */
+  /** When a parent closed its sheet; 0 once its window was opened again. */
   closedAt?: number;
 }
 
