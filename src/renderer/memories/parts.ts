@@ -78,14 +78,13 @@ export function _snapClickLine(window: SnapWindowStatus | null): string {
   }
 }
 
-/**
- * Why a click brought nothing, before anybody could tell which part it was: its link had expired, or the service was busy. Null
- * once a click has worked.
- */
-export function _snapWinStub(window: SnapWindowStatus | null): string | null {
-  const failed = window?.needsClick.at(-1);
-  const hasWorked = window?.clicks.some(
-    ({ n, st }) => n > (failed?.n ?? 0) && (st === 'starting' || st === 'queued' || st === 'already'),
-  );
-  return (!hasWorked && failed?.reason) || null;
+/** A link had expired before anybody could tell which part it was, and no click has worked since. */
+export function _snapWinStub(window: SnapWindowStatus | null): boolean {
+  if (!window) return false;
+  const worked = window.clicks.filter(({ st }) => st === 'starting' || st === 'queued' || st === 'already');
+  return newestOf(window.needsClick) > newestOf(worked);
+}
+
+function newestOf(clicks: readonly { n: number }[]): number {
+  return Math.max(0, ...clicks.map(({ n }) => n));
 }

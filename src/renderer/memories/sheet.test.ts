@@ -162,12 +162,6 @@ test.each<[box: string | undefined, status: string, Changes, Partial<SnapWindowS
     { clicks: [click(1, {})], needsClick: [{ n: 2, name: 'link', reason: 'expired-link' }] },
   ],
   [
-    '👉 Snapchat was busy. Click that Download again in the Snapchat window.',
-    'Everything you’ve clicked is in.',
-    { ...waiting, auto: null },
-    { clicks: [click(1, {})], needsClick: [{ n: 2, name: 'link', reason: 'busy' }] },
-  ],
-  [
     '👉 Click Download on Part 1 too — it has the dates. What you’ve sent waits safely for it.',
     'Everything you’ve clicked is in.',
     { ...waiting, dates: false, queue: [part(2, 'done')], auto: null },

@@ -59,13 +59,13 @@ function actBox(standing: Standing): Html | false {
               Snapchat window.`;
     return _snapActBox(words, show(asked.n ?? 0));
   }
-  const stub = _snapWinStub(window);
-  if (stub)
-    return _snapActBox(
-      html`<b>${stub === 'busy' ? 'Snapchat was busy' : 'A link expired'}.</b> Click that Download again in
-        the Snapchat window.`,
-      { words: 'Show Snapchat', does: 'snapShowWindow', rank: 'first', runId },
-    );
+  if (_snapWinStub(window))
+    return _snapActBox(html`<b>A link expired.</b> Click that Download again in the Snapchat window.`, {
+      words: 'Show Snapchat',
+      does: 'snapShowWindow',
+      rank: 'first',
+      runId,
+    });
   if (isAutoOn || run.dates || !queue.length || queue.some(({ n }) => n === 1)) return false;
   return _snapActBox(
     html`<b>Click Download on Part 1 too</b> — it has the dates. What you’ve sent waits safely for it.`,

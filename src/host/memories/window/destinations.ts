@@ -17,11 +17,6 @@ export interface Destinations {
 /** A part's own name, without what a browser adds to a second copy. The first part of an export has no number. */
 export const PART_NAME_RE = /^mydata~\d{1,20}(?:-\d{1,3})?\.zip$/;
 
-/** The part that a signed link names, as far as it does. */
-export function partIn(url: string): string | null {
-  return /mydata~\d{1,20}(?:-\d{1,3})?\.zip/.exec(url.replaceAll(/%7e/gi, '~'))?.[0] ?? null;
-}
-
 const ZIP_TYPES = ['application/zip', 'application/x-zip-compressed', 'application/x-zip', 'multipart/x-zip'];
 const ANY_TYPES = ['application/octet-stream', 'binary/octet-stream'];
 const XML_TYPES = ['application/xml', 'text/xml'];

@@ -134,19 +134,6 @@ test('every download ends as one line that says what became of it, and its link 
   expect(window.status()).toMatchObject({ clicks: [], lastClick: null, needsClick: [] });
 });
 
-test('a parent who presses while the storage is busy isn’t told that a link expired', async () => {
-  const { window, opened, heard } = scene();
-  await window.open(RUN);
-  opened[0]!.onTopResponse(SIGNED, 503);
-  expect(window.status().needsClick).toEqual([{ n: 1, name: 'link', reason: 'busy' }]);
-  // One that names its part holds: the run takes it, and asks again by itself.
-  opened[0]!.onTopResponse(SIGNED.replace('part?', 'mydata%7E1-2.zip?'), 503);
-  expect([heard, window.status().lastClick]).toEqual([
-    expect.arrayContaining(['mydata~1-2.zip']),
-    expect.objectContaining({ n: 2, part: 2, st: 'starting' }),
-  ]);
-});
-
 test('the window keeps to the service’s hosts; its frames may go elsewhere', async () => {
   const { window, opened, news, heard } = scene();
   await window.open(RUN);

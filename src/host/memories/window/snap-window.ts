@@ -12,7 +12,7 @@ import { _srNoUrl } from '../tools/links';
 import { isBusy } from '../stream/resting';
 import { createAutopilot } from './autopilot';
 import { createClickLog } from './click-log';
-import { destinationsOf, hostOf, partIn } from './destinations';
+import { destinationsOf, hostOf } from './destinations';
 import { guarded, type CaughtDownload, type WindowEngine } from './engine-side';
 import { openPart } from './part-request';
 import { readPressRate } from './press-rate';
@@ -124,7 +124,7 @@ export function createSnapWindow(options: SnapWindowOptions): SnapWindow {
   }
 
   function linkExpired(click: SnapClick, more?: { status: number }): void {
-    const reason = more && isBusy(more.status) ? 'busy' : 'expired-link';
+    const reason = 'expired-link';
     if (autopilot.refused()) {
       Object.assign(click, { st: 'error', reason });
       return tell({ type: 'click', click: { ...click } });
@@ -189,8 +189,8 @@ export function createSnapWindow(options: SnapWindowOptions): SnapWindow {
                 if (isBusy(status) && hostOf(url) === PAGE_HOST) autopilot.pageFailed(url);
                 return;
               }
-              // The link holds, whoever has pressed: the run asks for it until the storage hands the part out.
-              const label = isBusy(status) ? (partIn(url) ?? autopilot.pressed()) : null;
+              const label = isBusy(status) ? autopilot.pressed() : null;
+              // The link holds: the run asks for it until the storage hands the part out.
               if (label) onDownload({ url, chain: [url], name: label, mime: 'application/zip', total: 0 });
               else linkExpired(clickLog.add({ name: 'link' }), { status });
               autopilot.loadList();
