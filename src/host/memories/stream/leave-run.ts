@@ -17,18 +17,11 @@ import { _srStreamFlush } from './stream-flush';
 export async function endPass(pass: Pass, posting: Passing): Promise<void> {
   const { passing, run, buffer, overlays } = pass;
   const { _srWrite, _srLog, now } = passing;
-  const queued = () => run.items.filter(({ st }) => st === 'queued');
   carryOver(pass);
   buffer.bytes = run.items.filter(_srSpoolKept).reduce((sum, { spool }) => sum + (spool?.size ?? 0), 0);
   _srBufWake(buffer);
 
   const stop = pass.stopped()?.stop;
-  if (stop === 'over-cap' || stop?.startsWith('refused-'))
-    passing._srHold(
-      run,
-      queued().map(({ i }) => i),
-      stop,
-    );
   const autoFinish = !stop && run.windowOpen ? _srAutoFinishReady(run) : null;
   if (autoFinish) {
     _srWrite(run, { r: { windowOpen: false, autoFinishedAt: now(), autoFinish } });
