@@ -3,7 +3,7 @@
 import { IC_TIER_EST, IC_VIDEO_FLOOR_EST } from '../runs/media-sizes';
 import { IC_BATCH_MAX_EVENTS } from '../runs/post-moments';
 import { reserve, type Wanted } from '../runs/reservation';
-import type { SeenMaps } from './upload/claims';
+import { seenIn } from './upload/claims';
 import { whyPartFails, zipReaders } from './upload/item-source';
 import type { Passing, Stopped } from './tools/pass-tools';
 import { hasLanded, type SnapItem, type SnapRun } from './tools/records';
@@ -138,16 +138,6 @@ function stillToSend({ items }: SnapRun): Wanted {
     count: sizes.filter(Boolean).length,
     source: 'stream',
   };
-}
-
-function seenIn({ items }: SnapRun): SeenMaps {
-  const seen: SeenMaps = { snap: new Map(), id: new Map() };
-  for (const { i, st, id, snapId } of items) {
-    if (!id || (st !== 'media' && st !== 'sent')) continue;
-    seen.id.set(id, i);
-    if (snapId) seen.snap.set(snapId, i);
-  }
-  return seen;
 }
 
 function isQueued({ st }: SnapItem): boolean {

@@ -2,11 +2,10 @@
 // read. Whatever ends it, the next pass goes on from the journal and from what lies on the disk.
 
 import { setTimeout as passed } from 'node:timers/promises';
-import { newClaims, type SeenMaps } from '../upload/claims';
+import { newClaims, seenIn } from '../upload/claims';
 import { type BackoffGate, _srGate, _srGatedFetch } from '../upload/gate';
 import { createJobLog } from '../upload/job-log';
 import type { Passing, StreamPass } from '../tools/pass-tools';
-import type { SnapRun } from '../tools/records';
 import { _srRwLock } from '../upload/reservation-lock';
 import { isDiskFull } from '../upload/upload-failure';
 import { consume } from './consumer';
@@ -41,7 +40,7 @@ export const _srStreamPass: StreamPass = async (run, passing) => {
       gate,
       lock,
       ended: ended.signal,
-      seen: seenOf(run),
+      seen: { ...seenIn(run), claims: newClaims() },
       logJob: createJobLog(passing),
       tell: sometimes(PROGRESS_MS, () => passing._srProgress(run)),
     };
@@ -89,14 +88,4 @@ function patient(passing: Passing, gate: BackoffGate, signal?: AbortSignal): Pas
   const sleep = (ms: number) => passed(ms, undefined, { signal });
   const ask = _srGatedFetch({ ...passing, sleep }, passing.ctx.ask, gate);
   return { ...passing, ctx: { ...passing.ctx, ask } };
-}
-
-/** What this run has sent or landed already. */
-function seenOf({ items }: SnapRun): SeenMaps {
-  const landed = items.filter(({ st, id }) => id && (st === 'media' || st === 'sent'));
-  return {
-    id: new Map(landed.map(({ id, i }) => [id!, i])),
-    snap: new Map(landed.map(({ snapId, i }) => [snapId, i])),
-    claims: newClaims(),
-  };
 }

@@ -1,5 +1,6 @@
 // Of two copies of a memory that go up at the same time, the second waits until the first has landed, and then finds it.
 
+import type { SnapRun } from '../tools/records';
 import type { JobTimings } from './timings';
 
 /** A memory is claimed by its own id first, and by the id of its bytes once these were read; never the other way round. */
@@ -21,6 +22,15 @@ export interface Claim {
 }
 
 export const newClaims = (): NonNullable<SeenMaps['claims']> => ({ snap: new Map(), id: new Map() });
+
+/** What this run has sent or landed already. */
+export function seenIn({ items }: SnapRun): SeenMaps {
+  const landed = items.filter(({ st, id }) => id && (st === 'media' || st === 'sent'));
+  return {
+    id: new Map(landed.map(({ id, i }) => [id!, i])),
+    snap: new Map(landed.map(({ snapId, i }) => [snapId, i])),
+  };
+}
 
 /** Waits for the memory to be free, and adds the new claim to `held`, whose owner releases all of them at its end. */
 export async function _srClaim(
