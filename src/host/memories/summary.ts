@@ -115,7 +115,6 @@ function streamFacts(options: SummaryOptions, run: SnapRun, sentOf: ReadonlyMap<
     windowOpen: Boolean(run.windowOpen),
     goneAt: goneAt(options, run),
     autoFinish: run.autoFinish ?? null,
-    cutOff: options._srHooks.get(run.runId)?.isCutOff() ?? false,
     queue: queueOf(run, sentOf),
     buffer: bufferOf(options, run),
     head: head && headOf(head, head.ask ? (window?.stopped?.reason ?? null) : null),

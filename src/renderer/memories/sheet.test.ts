@@ -51,11 +51,6 @@ test('a run that sends says what it does, how long it takes and what comes next'
     '⏸ Pause',
     'Finish now — that’s every file',
   ]);
-  expect(linesOf({ cutOff: true }, {}, 1_200_000).slice(1, 4)).toEqual([
-    'The connection dropped — it carries on by itself when this Mac is back online.',
-    '🔌 Keep your Mac plugged in with the lid open.',
-    expect.stringMatching(/^3,412 memories sent/),
-  ]);
   // The app ended in the middle of the third part.
   expect(linesOf({ state: 'interrupted' })).toContain('Parts: 1 ✓ · 2 ✓ · next: 3, 4, 5');
 });

@@ -71,8 +71,6 @@ export function statusLine(standing: Standing): string {
   switch (run.state) {
     case 'running':
       if (run.pausing) return 'Pausing — what is on its way goes first.';
-      if (run.cutOff)
-        return `The connection dropped — it carries on by itself when this ${HOST} is back online.`;
       if (streaming) return `Sending part ${streaming.n ?? ''} to your family’s cloud…`;
       if (isOut) return NOTHING_COMES;
       return fetching ? `Fetching Part ${fetching} from Snapchat…` : 'Sending to your family’s cloud…';

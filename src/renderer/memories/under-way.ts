@@ -79,14 +79,13 @@ function bodyLines(standing: Standing, rate: number | null): Html[] {
   const isClickOver = queue.some(
     ({ n, st }) => st !== 'queued' && st !== 'streaming' && n === window?.lastClick?.part,
   );
-  const isHeldUp = run.cutOff || run.pausing;
   const lines = [
     isWindowRun && isGoing && !(isClickOver && window?.lastClick?.st !== 'already') && _snapClickLine(window),
     missingLine(standing),
     unlistedLine(standing),
     undatedLine(standing),
-    isWindowRun && isGoing && !isHeldUp && bufferLine(run),
-    run.state === 'running' && !isHeldUp && !isOut && _snapEtaLine(run, rate),
+    isWindowRun && isGoing && !run.pausing && bufferLine(run),
+    run.state === 'running' && !run.pausing && !isOut && _snapEtaLine(run, rate),
     (isGoing || isOpen) && `🔌 ${SNAP_AWAKE()}.`,
   ];
   return lines.flatMap((line) => (line ? signedLine(line) : []));

@@ -221,8 +221,6 @@ export interface SnapSummary {
   /** From then on its export counts as gone, and what waits for the dates goes without them. */
   goneAt?: number;
   autoFinish?: string | null;
-  /** Nothing gets through to the family's relay; it is tried again and again. */
-  cutOff?: boolean;
   queue?: QueuedPart[];
   buffer?: SnapBuffer;
   head?: QueueHead | null;

@@ -73,10 +73,7 @@ test('a pass that is under way asks the service itself before it asks anybody, o
   const asked = () => _srHeadOf(engine, run)?.ask;
   engine._srChains.set(run.runId, new Map([[0, [PAGE, 'https://storage.example/part']]]));
   expect(asked()).toBe(true);
-  engine._srHooks.set(run.runId, {
-    wakeProducer: () => undefined,
-    isCutOff: () => false,
-  });
+  engine._srHooks.set(run.runId, { wakeProducer: () => undefined });
   expect(asked()).toBe(false);
   engine._srRefAt.set(run.runId, new Map([[0, 1000]]));
   expect(asked()).toBe(true);

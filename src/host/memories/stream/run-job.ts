@@ -41,14 +41,8 @@ export async function runJob(pass: Pass, job: Job, options: RunJobOptions): Prom
   running.add(job);
   const from = performance.now();
   const timings = { ...newTimings(), wait: from - (job.joined ?? from), inflight: running.size };
-  const tell = () => quietly(options.tell);
-  const sleep = (ms: number) => {
-    tell();
-    return passed(ms, undefined, { signal: options.ended });
-  };
-  const gated = _srGatedFetch({ ...passing, sleep }, passing.ctx.ask, options.gate, timings);
-  // A long clip has many calls, and whether they get through is news.
-  const ask: typeof gated = (...call) => gated(...call).finally(tell);
+  const sleep = (ms: number) => passed(ms, undefined, { signal: options.ended });
+  const ask = _srGatedFetch({ ...passing, sleep }, passing.ctx.ask, options.gate, timings);
   const own: Passing = { ...passing, ctx: { ...passing.ctx, ask, lock: options.lock } };
   const upload: ItemUpload = { headers: pass.headers, readers: readersOf(pass), seen: options.seen, timings };
   /** Of the memory that goes up. */
@@ -88,7 +82,7 @@ export async function runJob(pass: Pass, job: Job, options: RunJobOptions): Prom
   else if (!isAgain(stopped) || hasLeft(passing)) pass.stop(stopped);
   else cool(pass, job, overlay, stopped);
   running.delete(job);
-  tell();
+  quietly(options.tell);
   consumer.wake();
 }
 

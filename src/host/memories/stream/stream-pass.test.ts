@@ -176,15 +176,12 @@ test('a full disk pauses the run, and “Continue” takes up what lies there', 
   expect(await arrived(phone)).toEqual(digest(whole.memories));
 });
 
-test('while nothing gets through to the family the run says so, and then goes on by itself', async () => {
+test('when nothing has got through to the family for a while, the run goes on by itself', async () => {
   const whole = await testExport({ photos: 6, parts: 1 });
   const { mac } = await scene(whole);
-  relay.next('PUT /v1/media/*', { status: 503 }, Infinity);
+  relay.next('PUT /v1/media/*', { status: 503 }, 18);
   mac.click(1);
-  const isCutOff = async () => (await mac.status()).cutOff;
-  await expect.poll(isCutOff, { timeout: 20_000 }).toBe(true);
-  relay.behave();
-  expect(await mac.until('done')).toMatchObject({ cutOff: false, counts: { sent: 6 } });
+  expect(await mac.until('done')).toMatchObject({ counts: { sent: 6 } });
 });
 
 test.each([

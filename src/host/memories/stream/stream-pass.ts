@@ -27,11 +27,7 @@ export const _srStreamPass: StreamPass = async (run, passing) => {
   const [lock, gate] = [_srRwLock(), _srGate()];
   _srUpLocks.set(runId, lock);
   // Before anything is waited for: a click in the meantime wakes this pass and begins no second one.
-  _srHooks.set(runId, {
-    wakeProducer: pass.producer.wake,
-    // All that were under way may have met with one hiccup.
-    isCutOff: () => gate.streak > passing.tuning.SNAP_UP_CONC && !gate.isFull,
-  });
+  _srHooks.set(runId, { wakeProducer: pass.producer.wake });
   const running = new Set<Promise<void>>();
   try {
     _srLog(`stream pass ${pass.tag} begins (run ${runId})`);

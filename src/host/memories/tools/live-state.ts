@@ -42,8 +42,6 @@ export interface OverlayInHand {
 /** What a pass answers while it is under way. */
 export interface PassHooks {
   wakeProducer(): void;
-  /** Whether the relay has taken nothing lately, however often it was tried. */
-  isCutOff(): boolean;
 }
 
 export type LiveState = ReturnType<typeof createLiveState>;

@@ -12,11 +12,9 @@ export interface BackoffGate {
   until: number;
   /** Failures in a row, of all uploads. */
   streak: number;
-  /** The latest failure said that the family's storage is full. */
-  isFull: boolean;
 }
 
-export const _srGate = (): BackoffGate => ({ until: 0, streak: 0, isFull: false });
+export const _srGate = (): BackoffGate => ({ until: 0, streak: 0 });
 
 export const SR_RETRY_MAX = 6;
 const SR_BACKOFF_MAX = 60_000;
@@ -49,7 +47,6 @@ export function _srGatedFetch(
 
   function backOff(tried: Tried): number {
     gate.streak++;
-    gate.isFull = 'answer' in tried && tried.answer.status === 507;
     const grown = tuning.SR_BACKOFF_BASE * 2 ** Math.min(10, gate.streak - 1);
     const jitter = Math.floor(random() * Math.min(250, tuning.SR_BACKOFF_BASE / 4 + 1));
     const wait = Math.max(retryAfter(tried), Math.min(SR_BACKOFF_MAX, grown)) + jitter;
