@@ -281,7 +281,7 @@ test('one memory is told of as one', () => {
   expect(linesOf({ ...waiting, ...only }, {})).toEqual(
     expect.arrayContaining([
       '1 memory Snapchat listed hasn’t arrived yet.',
-      '1 memory sent · 1 duplicate skipped',
+      '1 memory sent · 1 duplicates skipped',
     ]),
   );
 });

@@ -12,7 +12,6 @@ import { bufferLine, statusLine, type Standing } from './standing';
 import {
   _snapGB,
   _snapHeldWords,
-  _snapN,
   _snapNeedWords,
   canGoAgain,
   lostFiles,
@@ -99,7 +98,7 @@ function figures(standing: Standing): string[] {
     bytes.done > 0 && _snapGB(bytes.done),
     counts.held > 0 && `${grouped(counts.held)} held`,
     dups.already > 0 && `${grouped(dups.already)} already there`,
-    dups.repeats > 0 && `${_snapN(dups.repeats, 'duplicate')} skipped`,
+    dups.repeats > 0 && `${grouped(dups.repeats)} duplicates skipped`,
   ];
   const refused = window?.clicks.filter(({ st }) => st === 'refused') ?? [];
   const lines = [
