@@ -29,7 +29,7 @@ export function view(name: string, render: Renderer): void {
   if (button) button.hidden = false;
 }
 
-/** Whether a view is there to be opened. What leads to one that isn't doesn't show. */
+/** Whether a view is there to be opened. */
 export function hasView(name: string): boolean {
   name = aliases[name] ?? name;
   return name.startsWith('folder-') || renderers.has(name);
