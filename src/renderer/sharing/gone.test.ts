@@ -25,7 +25,7 @@ test('a deletion is remembered for a month by the relay’s clock, whatever this
   const known = () => Object.keys(state.config._gone!).toSorted();
   const remove = async (id: string, days: number) => {
     vi.useFakeTimers({ toFake: ['Date'], now: now + days * DAY });
-    noteGone(id, now);
+    noteGone(id, now, { kind: 'event-del' });
     vi.useRealTimers();
     await new Promise((done) => setTimeout(done));
   };
@@ -65,7 +65,7 @@ test.each<[string, Roster['roster'][string], number, string[]]>([
   state.config = { _gone: { old: ago(1200), 'since spring': ago(150), young: ago(5) } };
   // Once a day it is looked whether anything can be forgotten.
   vi.useFakeTimers({ toFake: ['Date'], now: now + ++looked * 400 * DAY });
-  noteGone('young', ago(5));
+  noteGone('young', ago(5), { kind: 'event-del' });
   vi.useRealTimers();
   await new Promise((done) => setTimeout(done));
   expect(Object.keys(state.config._gone!)).toEqual(known);

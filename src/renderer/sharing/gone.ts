@@ -25,15 +25,18 @@ const FIRST_LIST = /^[rw]l-seed-/;
 
 let prunedAt = 0;
 
+/** By which the card of a letter goes. */
+export const CARD_GOES = { kind: 'list-op', domain: 'letters', op: 'del' };
+
 /** `by`: the change that deleted it. The caller saves the settings. */
-export function noteGone(id: string, at = Date.now(), by?: Fields): void {
+export function noteGone(id: string, at: Milliseconds, by: Fields): void {
   if (!id) return;
   const gone = (state.config._gone ??= {});
   put(gone, id, Math.max(at, goneAt(id)));
   // The shared rules note when a deletion arrived, and not when it was made.
   const { deletedMoments = {} } = state.config;
-  if (Object.hasOwn(deletedMoments, id) && by?.kind !== 'health-op') deletedMoments[id] = at;
-  if (by) put((state.config._goneAs ??= {}), id, whatGoes(by));
+  if (Object.hasOwn(deletedMoments, id) && by.kind !== 'health-op') deletedMoments[id] = at;
+  put((state.config._goneAs ??= {}), id, whatGoes(by));
   const now = Date.now();
   // Thousands can go at once.
   if (Math.abs(now - prunedAt) < DAY) return;

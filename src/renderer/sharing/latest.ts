@@ -9,7 +9,7 @@ import { toSave } from '../core/records/to-save';
 import { bringsDay, isOfFullCopy, type About } from './about';
 import { heldInList, itemsOnList, listOf, recordIn } from './about-lists';
 import { isAhead } from './clocks';
-import { deletedBy, goneAt, noteGone } from './gone';
+import { CARD_GOES, deletedBy, goneAt, noteGone } from './gone';
 import { isDeletion, kindOf, type Kind } from './kinds';
 import { noteShut, shutAt } from './list-marks';
 
@@ -95,7 +95,7 @@ export function noteChange(op: Fields): Store[] {
   // Its card goes with the move, also one that is still on its way.
   if (op.kind === 'event-folder' && op.folderId !== 'letters') {
     const movedAt = timeOf(op, 'folderId', at);
-    noteGone(`lc-${asId(op.eventId)}`, Number.isFinite(movedAt) ? movedAt : Date.now());
+    noteGone(`lc-${asId(op.eventId)}`, Number.isFinite(movedAt) ? movedAt : Date.now(), CARD_GOES);
     stores.add('config');
   }
   for (const place of home ? placesIn(op, kind) : []) {

@@ -1,9 +1,8 @@
 // What a full copy tells beside the records: what was deleted, and what was changed about moments that the other computer may
 // have from before. Each as it is now, and never an old change again: a phone takes whatever arrives last.
 
-import { sharedLists } from '../../shared/ops-reducer/shared-records';
 import type { Config, Moment, Times } from '../../shared/document';
-import { asTime, own, type Fields } from '../../shared/ops-reducer/foreign';
+import { asText, asTime, own, type Fields } from '../../shared/ops-reducer/foreign';
 import { myRole } from '../core/basics';
 import { state } from '../core/state';
 import { bringsDay, heldMoment, isHiddenMoment } from '../sharing/about';
@@ -16,20 +15,6 @@ import { asPhonesWrite } from '../sharing/health-records';
 import { _triageForWireDesk, mayLeave } from '../sharing/push-set';
 import { isShared } from '../sharing/scopes';
 import type { Op } from './seed-corpus';
-
-/**
- * The kind of a deletion by how the id of the deleted record begins. Earlier versions noted the id alone; now the kind stands
- * beside it (`_goneAs`).
- */
-const LISTS: { readonly [prefix: string]: string } = {
-  ...Object.fromEntries(
-    sharedLists.flatMap(([domain, { ids }]) =>
-      ids.map((prefix = '', i) => [prefix, `${domain} ${i ? 'delContainer' : 'del'}`]),
-    ),
-  ),
-  lc: 'letters del',
-  lcf: 'letters delFolder',
-};
 
 /** Where a deletion from a list, a drawer or the sender rules names what it deletes. */
 const NAMED_BY: { readonly [op: string]: string } = {
@@ -115,9 +100,8 @@ export function whereFoldersLive(): Op[] {
 
 /** What leaves no lasting mark when it is deleted, unless it was written again since. */
 function unmarked(id: string): Fields[] {
-  const known = own(state.config._goneAs ?? {}, id) as string | undefined;
-  const what = known ?? own(LISTS, id.split('-', 1)[0]!) ?? (id.includes('@') ? 'memory memdel' : '');
-  const [domain, op] = (what as string).split(' ') as [string, string?];
+  const what = asText(own(state.config._goneAs ?? {}, id));
+  const [domain, op] = what.split(' ') as [string, string?];
   if (op) {
     const deletion = { kind: 'list-op', domain, op, [own(NAMED_BY, op) as string]: id };
     // What was on a list then is gone, also where the list has come back since.
@@ -130,11 +114,9 @@ function unmarked(id: string): Fields[] {
   // Its deletion is noted half a millisecond early, and told with the whole one.
   const record = { kind: 'health-op', id, op: 'delete', updatedAt: Math.ceil(goneAt(id)), _made: myRole() };
   // A phone deletes a record also to make it private, and then writes it again.
-  if (held) return known === 'health-op' && isHiddenMoment(held) ? [{ ...record, scope: 'private' }] : [];
+  if (held) return what === 'health-op' && isHiddenMoment(held) ? [{ ...record, scope: 'private' }] : [];
   if (state.family.some((child) => child.id === id)) return [];
-  const child = { kind: 'family-op', child: { id, _deleted: true } };
-  if (what === 'family-op' || id.startsWith('kid-')) return [child];
-  return known ? [record] : [record, { ...child, id: `seed-del-child-${id}` }];
+  return [what === 'family-op' ? { kind: what, child: { id, _deleted: true } } : record];
 }
 
 export function changesOf(moments: readonly Moment[]): Op[] {

@@ -8,16 +8,14 @@ export interface SharedList {
   /** Where its lists or categories stand, and which field of an item names one. None for notes. */
   containers?: 'lists' | 'cats';
   itemField?: 'listId' | 'catId';
-  /** How the ids of an item and of a list begin. */
-  ids: readonly [item: string, container?: string];
 }
 
 export const SHARED_LISTS: { readonly [D in keyof SharedListItems]: SharedList } = {
-  todo: { containers: 'lists', itemField: 'listId', ids: ['td', 'tl'] },
-  shopping: { containers: 'cats', itemField: 'catId', ids: ['sh', 'sc'] },
-  notes: { ids: ['nt'] },
-  recipes: { containers: 'lists', itemField: 'listId', ids: ['ri', 'rl'] },
-  wishlist: { containers: 'lists', itemField: 'listId', ids: ['wi', 'wl'] },
+  todo: { containers: 'lists', itemField: 'listId' },
+  shopping: { containers: 'cats', itemField: 'catId' },
+  notes: {},
+  recipes: { containers: 'lists', itemField: 'listId' },
+  wishlist: { containers: 'lists', itemField: 'listId' },
 };
 
 export const sharedLists = Object.entries(SHARED_LISTS) as [keyof SharedListItems, SharedList][];

@@ -11,6 +11,14 @@ import { applyOp } from '../../../shared/ops-reducer';
 import type { Page, Op } from './fake-family';
 
 export const LISTS = sharedLists.map(([domain]) => domain);
+/** How the ids of an item and of a list begin. */
+export const IDS: { readonly [D in (typeof LISTS)[number]]: readonly string[] } = {
+  todo: ['td', 'tl'],
+  shopping: ['sh', 'sc'],
+  notes: ['nt'],
+  recipes: ['ri', 'rl'],
+  wishlist: ['wi', 'wl'],
+};
 
 /** Moments, the family, the calendar, lists and letters. */
 export const AREAS = 5;
@@ -50,7 +58,7 @@ export function deedsOn(page: Page, name: string, upTo: Draw): Deed[][] {
   const item = recent(
     (items as Op[]).filter((each) => !containers || containers.some(({ id }) => id === each[place])),
   );
-  const [itemPrefix, listPrefix] = SHARED_LISTS[domain].ids;
+  const [itemPrefix, listPrefix] = IDS[domain];
   const letter = recent(
     Object.values(state.lettersCards.items).filter(({ id }) => id.startsWith('lc-letter-')),
   );

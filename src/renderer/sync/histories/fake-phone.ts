@@ -1,7 +1,7 @@
 // What a parent does on her phone, at random, in the forms that phones write: what it changes it sends whole, as it has it.
 
 import { CHILD_FIELDS, containersIn, SHARED_LISTS } from '../../../shared/ops-reducer/shared-records';
-import { allFields, domainIn, type Deed, type Draw } from './fake-deeds';
+import { allFields, domainIn, IDS, type Deed, type Draw } from './fake-deeds';
 import type { Op } from './fake-family';
 
 /** In the areas of what is done on computers. Each answers the change that the phone tells. */
@@ -60,7 +60,7 @@ export function deedsOfPhone(phone: Op, name: string, ts: number, upTo: Draw): D
 
   const domain = domainIn(name, upTo);
   const list = (op: Op): Op => ({ kind: 'list-op', domain, ...op });
-  const { itemField, ids } = SHARED_LISTS[domain];
+  const { itemField } = SHARED_LISTS[domain];
   const store = phone.lists?.[domain] ?? {};
   const container = recent(containersIn(store));
   const isOn = (each: Op) => !itemField || containersIn(store).some(({ id }) => id === each[itemField]);
@@ -69,7 +69,7 @@ export function deedsOfPhone(phone: Op, name: string, ts: number, upTo: Draw): D
   const ofLists: Deed[] = [
     () =>
       (container || !itemField) &&
-      list({ op: 'item', item: { id: `${ids[0]}-${name}`, ...place, text: name, updatedAt: ts } }),
+      list({ op: 'item', item: { id: `${IDS[domain][0]}-${name}`, ...place, text: name, updatedAt: ts } }),
     () => item && list({ op: 'item', item: { ...item, text: name, updatedAt: ts } }),
     () => item && list({ op: 'item', item: { ...item, done: !item.done, updatedAt: ts } }),
     () => item && list({ op: 'del', itemId: item.id }),

@@ -115,7 +115,7 @@ test.each([1, 2])('after a season of changes the relay holds what the family sha
       () => (moment.folderId = pick([null, ...FOLDERS])),
       () => {
         state.events = state.events.filter((each) => each !== moment);
-        noteGone(moment.id);
+        noteGone(moment.id, Date.now(), { kind: 'event-del' });
       },
       () => {
         folderVisibility[folder] = { visibility: pick(['custom', 'family']) };

@@ -92,7 +92,8 @@ async function goOn(): Promise<void> {
       addedAt: since,
     },
   ];
-  Object.assign(config, { deletedMoments: { mistake: since }, _gone: { 'td-2': since } });
+  const gone = { _gone: { 'td-2': since }, _goneAs: { 'td-2': 'todo del' } };
+  Object.assign(config, { deletedMoments: { mistake: since }, ...gone });
   config.folders = [
     { id: 'f1', name: 'Big school' },
     { id: 'f2', name: 'Beach', icon: '🏖' },
@@ -216,21 +217,14 @@ test('what was deleted since the backup stays deleted, whatever device made it',
     { kind: 'health-op', op: 'delete', id: 'h-0', updatedAt: since },
   ];
   for (const op of deleted) await fold({ ts: since, _role: 'admin', ...op });
-  for (const isNoted of [true, false]) {
-    // What was deleted before that was noted with its kind.
-    if (!isNoted) delete state.config._goneAs;
-    const told = await buildPhoneSnapshot(since + 1000);
-    expect(told.gone.map(({ ts }) => ts).filter((ts) => !Number.isInteger(ts))).toEqual([]);
-    copy = JSON.parse(JSON.stringify(told));
-    const later = structuredClone({ ...state });
-    Object.assign(state, structuredClone(backup));
-    await readPhonesCopy();
-    for (const op of await phonesNews()) await fold(op);
-    const held = idsOf([...state.family, ...state.events, ...state.newsletters, ...state.lists.todo.items]);
-    for (const id of [made.id, 'h-0', ...(isNoted ? ['phone-issue', 'phone-item'] : [])])
-      expect(held).not.toContain(id);
-    Object.assign(state, later);
-  }
+  const told = await buildPhoneSnapshot(since + 1000);
+  expect(told.gone.map(({ ts }) => ts).filter((ts) => !Number.isInteger(ts))).toEqual([]);
+  copy = JSON.parse(JSON.stringify(told));
+  Object.assign(state, backup);
+  await readPhonesCopy();
+  for (const op of await phonesNews()) await fold(op);
+  const held = idsOf([...state.family, ...state.events, ...state.newsletters, ...state.lists.todo.items]);
+  for (const id of [made.id, 'h-0', 'phone-issue', 'phone-item']) expect(held).not.toContain(id);
 });
 
 test('a computer that speaks for the first time takes over what was changed in private, and keeps what it changed since', async () => {

@@ -141,6 +141,7 @@ test('the copy holds what is shared, small things first, and no film', async () 
       _formerNames: { gone: 'Nana Rose', lawyer: 'Kern & Kern' },
       // Somebody wrote on it before that was heard of. It can come back.
       _gone: { 'tl-old': 8 },
+      _goneAs: { 'tl-old': 'todo delContainer' },
     },
     family: [{ id: 'ava', name: 'Ava', notes: '', photo: '/ava.jpg' }],
     people: [

@@ -96,7 +96,8 @@ function comesBack(op: Fields): () => void {
   const deletedAt = asTime(own(_pendingCpDeletes ?? {}, id));
   if (!outlastsDeletion(op))
     return () => {
-      if (deletedAt && Object.hasOwn(state.config.deletedMoments ?? {}, id)) noteGone(id, deletedAt);
+      if (deletedAt && Object.hasOwn(state.config.deletedMoments ?? {}, id))
+        noteGone(id, deletedAt, { kind: 'event-del' });
     };
   for (const deleted of [deletedMoments, _pendingCpDeletes]) delete deleted?.[id];
   toSave('config');

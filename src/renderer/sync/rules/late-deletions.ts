@@ -15,7 +15,7 @@ import { heldMoment, isOfFullCopy } from '../../sharing/about';
 import { aboutList, itemsOnList } from '../../sharing/about-lists';
 import { activeTransport, syncPushSoon } from '../../sharing/ask-for-pass';
 import { folderById, isFolderGone, isHiding, isMakerKnown } from '../../sharing/folders';
-import { deletedBy, goneAt, noteGone } from '../../sharing/gone';
+import { CARD_GOES, deletedBy, goneAt, noteGone } from '../../sharing/gone';
 import { changeTime, noteChange } from '../../sharing/latest';
 import { asWrittenSince, tellAsWritten } from '../../sharing/list-words';
 import { forgetMedia } from '../effects/deletions';
@@ -94,13 +94,13 @@ export function settleCard(op: Fields): boolean {
     // A card that went before this filing has been made anew by it.
     if (!isDeleted || card || goneAt(itemId) > asTime(ts)) return false;
     const at = changeTime(ts);
-    noteGone(itemId, at);
+    noteGone(itemId, at, CARD_GOES);
     toSave('config');
     emitListOp({ domain: 'letters', op: 'del', itemId }, at);
     syncPushSoon();
     return false;
   }
-  noteGone(itemId, asTime(ts));
+  noteGone(itemId, asTime(ts), CARD_GOES);
   toSave('config');
   const isNewer = asTime(card?.updatedAt) > asTime(ts);
   if (!card || isNewer || _opIsPrivate({ domain: 'letters', op: 'item', item: card })) return false;
