@@ -30,16 +30,10 @@ export function saying(
   updatedAt: Milliseconds = at,
 ): TodoItem {
   const said = toldIn(item);
-  const { was = [] } = item;
   // What it says until then, and from then on.
-  const before = isWhole(was) ? was.slice(0, -1) : was;
+  const before = item.was?.slice(0, -1) ?? [];
   const all = [...before, { ...said, at }, { ...said, ...news, at }].slice(-REMEMBERED);
   return { ...item, ...news, was: all, updatedAt, _at: { words: updatedAt, rest: restAt(item) } };
-}
-
-/** Whether it ends with what was said latest. Earlier versions tell only what was said before, and go by the last time too. */
-function isWhole(was: NonNullable<TodoItem['was']>): boolean {
-  return was.length > 1 && was.at(-1)!.at === was.at(-2)!.at;
 }
 
 const NOT_SAID = ['was', '_at', 'updatedAt', 'owner'];
@@ -87,10 +81,7 @@ function restAt({ _at, updatedAt }: TodoItem): number {
 
 /** Since when it says one of its words. Where it doesn't say so itself the `other` one may, which somebody else tells of it. */
 export function saidSince(item: Partial<TodoItem>, name: keyof Told, other: Partial<TodoItem>): number {
-  const { was = [], updatedAt } = item;
-  const { was: known = [] } = other;
-  const heardOf = asTime(was.at(-1)?.at);
-  const said = isWhole(was) ? was : known.slice(0, known.findIndex(({ at }) => asTime(at) > heardOf) + 1);
+  const { was: said = other.was?.slice(0, 1) ?? [], updatedAt } = item;
   const latest = said.at(-1)?.[name];
   // Changed on a phone.
   if (latest !== (item[name] ?? '')) return asTime(updatedAt);

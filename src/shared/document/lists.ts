@@ -41,7 +41,7 @@ export interface TodoItem extends Item {
    * What computers made it say, oldest first, and until when; the last is what it says since then. Who sends it whole may not
    * have heard of that, and a phone that changes it leaves this alone.
    */
-  was?: { text: string; due: DayText; time: TimeText; color?: string; at: Milliseconds }[];
+  was?: { text: string; due: DayText; time: TimeText; color: string; at: Milliseconds }[];
   /** When its `words` and the `rest` were changed. Holds only while `words` is `updatedAt`; else both were changed at `updatedAt`. */
   _at?: Times;
 }

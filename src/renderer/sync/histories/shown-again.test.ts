@@ -701,15 +701,6 @@ test.each(['before', 'after'])(
   },
 );
 
-test('a computer with an earlier version doesn’t put back the date that was taken off a to-do', async () => {
-  await familyTodo();
-  for (const due of ['2026-06-02', '']) {
-    const { was, updatedAt } = hers!.todoWords.reworded(todoOn(on(hers)), { due });
-    // It goes by this time, and the two would answer each other for ever.
-    expect(was!.at(-1)!.at).toBe(updatedAt);
-  }
-});
-
 test('a to-do says what its date in the calendar was renamed to where nobody knew yet whose date that is', async () => {
   await familyTodo();
   const { text = '' } = todoOn(on(hers));
