@@ -367,8 +367,6 @@ test('received items keep no path of another computer, and no file gets the endi
     { id: '8', attachment: { path: '/home/mum/scan.pdf', name: 'scan.pdf' } },
     { id: '9', kind: 'list-op', item: { id: 'lc', photo: '/home/mum/card.jpg' } },
     { id: '10', type: 'video', photo: null, _photo: { name: 'still.jpg', b64 } },
-    // Whoever has that picture keeps it.
-    { id: '11', kind: 'list-op', item: { photo: `/home/mum/archive/carried/${'0'.repeat(40)}-5.jpg` } },
     'no item',
   ];
   const video = (name: string) => ({ video: join(photos, name), poster: join(photos, `${name}.poster.jpg`) });
@@ -383,6 +381,5 @@ test('received items keep no path of another computer, and no file gets the endi
     { id: '8', attachment: { name: 'scan.pdf' } },
     { id: '9', kind: 'list-op', item: { id: 'lc' } },
     { id: '10', type: 'video', poster: join(photos, 'still.jpg') },
-    { id: '11', kind: 'list-op', item: { photo: '1' } },
   ]);
 });

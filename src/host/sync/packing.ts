@@ -3,7 +3,6 @@
 import { createHash } from 'node:crypto';
 import { readFileSync, realpathSync, statSync } from 'node:fs';
 import { basename, extname, isAbsolute, relative, sep } from 'node:path';
-import { isCarried } from '../../shared/document/carried';
 import { eachFile, FILES } from '../../shared/document/files';
 import { editName } from '../../shared/media-objects';
 import { asId, asTime } from '../../shared/ops-reducer/foreign';
@@ -93,8 +92,7 @@ export async function _unpackItem(
 ): Promise<SyncItem> {
   const { _photo, _video, ...copy } = wellFormed(item);
   // A health record's document stays on the computer that added it; its name travels.
-  // An earlier version that works on a backup of this one names pictures in place of sending them: whoever has one keeps it.
-  eachFile(FILES.op, copy, (path) => (copy.kind === 'list-op' && isCarried(path) ? '1' : null));
+  eachFile(FILES.op, copy, () => null);
   // An old delivery. Nothing would ever lead to its files again.
   if (!copy.kind && Object.hasOwn(deleted, String(copy.id))) return copy;
 
