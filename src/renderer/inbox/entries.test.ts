@@ -60,30 +60,25 @@ test('a date whose hours an earlier version misread stays what the family made o
   expect(newEntryId(item, item.proposals![0]!)).not.toEqual({ id });
 });
 
-test('the days of a term that an earlier version put onto the calendar as a series, or that a parent set aside as one, aren’t offered again', () => {
-  const series = { date: '2027-01-11', time: '16:00', recurring: 'weekdays', byWeekday: [1], recEvery: 1 };
-  const read = (dismissed: boolean): InboxItem => {
-    const item: InboxItem = {
-      id: 'm',
-      relayId: 'r',
-      kind: 'email',
-      date: '2027-01-01T10:00:00Z',
-      subject: 'Term dates',
-      text: 'Lessons: Mondays, 4 pm to 4:45 pm. First lesson 11 January, last lesson 1 February. No lesson on 25 January.',
-      proposals: [{ ...series, title: 'First lesson', dismissed }],
-    };
-    readDates(item);
-    return item;
+test('the days of a term that stand on the calendar as a series aren’t offered again', () => {
+  const item: InboxItem = {
+    id: 'm',
+    relayId: 'r',
+    kind: 'email',
+    date: '2027-01-01T10:00:00Z',
+    subject: 'Term dates',
+    text: 'Lessons: Mondays, 4 pm to 4:45 pm. First lesson 11 January, last lesson 1 February. No lesson on 25 January.',
   };
+  readDates(item);
+  const series = { date: '2027-01-11', time: '16:00', recurring: 'weekdays', byWeekday: [1], recEvery: 1 };
   const event: CalendarEvent = { ...series, id: 'cal-fe-r-1', title: 'First lesson' };
-  const held = (item: InboxItem, events: CalendarEvent[]) => {
+  const held = (events: CalendarEvent[]) => {
     const damaged = { date: '2027-01-11' };
     Object.assign(state, { calendar: { events: [damaged, ...events], deleted: [] }, family: [] });
     return item.proposals!.map((date) => `${date.date} ${onCalendar(item, date)?.confidence}`);
   };
-  expect(held(read(false), [event])).toEqual(['2027-01-11 same', '2027-01-18 same', '2027-02-01 same']);
-  expect(held(read(false), [{ ...event, id: 'cal-fe-other-1' }])).toContain('2027-01-18 undefined');
-  expect(read(true).proposals!.map(({ dismissed }) => dismissed)).toEqual([true, true, true]);
+  expect(held([event])).toEqual(['2027-01-11 same', '2027-01-18 same', '2027-02-01 same']);
+  expect(held([{ ...event, id: 'cal-fe-other-1' }])).toContain('2027-01-18 undefined');
 });
 
 test('a series that an earlier version let begin a week before is the same one, and a concert at its hour is another event', () => {
@@ -111,6 +106,10 @@ test('a series that an earlier version let begin a week before is the same one, 
   expect(isThere({ ...newEntryId(item, choir!), date: '2027-01-07' } as CalendarEvent, concert!)).toBe(
     undefined,
   );
+  // The lessons were set aside before an attachment named it.
+  item.proposals = [{ ...choir!, dismissed: true }];
+  readDates(item);
+  expect(item.proposals.map(({ dismissed }) => !!dismissed)).toEqual([true, false]);
 });
 
 test('what was over when the e-mail came is no date of it', () => {

@@ -30,8 +30,8 @@ export function entryOf(item: InboxItem, found: Proposal): CalendarEvent | undef
 }
 
 /**
- * Where an e-mail names the days of a term an earlier version made one series without an end of them, and let others begin on another
- * day. Beside a series that is read today a concert at its hour is something else.
+ * Of the days of a term a parent may have made one series on the calendar, and an earlier version may have read one. Beside a
+ * series that is read today a concert at its hour is something else.
  */
 function formerSeries(item: InboxItem, found: Proposal): CalendarEvent | undefined {
   const { relayId, proposals = [] } = item;
@@ -46,7 +46,7 @@ function formerSeries(item: InboxItem, found: Proposal): CalendarEvent | undefin
   return series.find(({ id }) => !ids.includes(id));
 }
 
-export function isDayOf(series: CalendarEvent | Proposal, { date, time }: Proposal): boolean {
+function isDayOf(series: CalendarEvent, { date, time }: Proposal): boolean {
   return !!series.recurring && series.time === time && occurrencesInRange(series, date, date).length > 0;
 }
 

@@ -6,7 +6,7 @@ import { groupBy, proposalsFromText, type DateProposal } from '../../shared/date
 import { emailParseText, refDayFor } from '../../shared/mail-text';
 import { isMonthFirst } from '../calendar/holidays';
 import { isAway, isLost } from '../core/records/mail-pages';
-import { DAY_BEGINS, entryOf, isDayOf, slotOf } from './entries';
+import { DAY_BEGINS, entryOf, slotOf } from './entries';
 import { emailRefDay } from './item';
 
 /** Of the rules by which dates are read. Mail that waits is read anew by later ones. */
@@ -124,8 +124,7 @@ function readAnew(found: Proposal, known: readonly Proposal[], dates: readonly P
   const before = known.filter((date) => onDay(date) && !isRead(date));
   const isAlone = before.length === 1 && dates.filter(onDay).length === 1;
   const held = before.find((date) => isTitled(found, date)) ?? (isAlone ? before[0] : undefined);
-  if (held) return marked(found, held);
-  return known.some((date) => date.dismissed && isDayOf(date, found)) ? { ...found, dismissed: true } : found;
+  return held ? marked(found, held) : found;
 }
 
 function marked(found: Proposal, held: Proposal): Proposal {
