@@ -22,7 +22,7 @@ import { peopleWithEmail } from '../people/contacts';
 import { folderById } from '../sharing/folders';
 import { childNamed, isForAll } from './children';
 import { _isReplyInboxItem, writerEmail, writerNamed } from './item';
-import { areDatesOld, asWritten, joinDates, readDates } from './proposals';
+import { areDatesOld, asWritten, readDates } from './proposals';
 
 /** A suggestion of another version is worked out again. */
 const VERSION = 17;
@@ -44,7 +44,6 @@ export function needsAnalysis({ text, html, apart, attachments, suggestion }: In
 /** Reads the e-mail for what to do with it. The caller saves the inbox. */
 export async function analyzeEmail(it: InboxItem): Promise<Suggestion> {
   await bringPages(it);
-  joinDates(it);
   if (areDatesOld(it)) readDates(it);
   return (it.suggestion = suggestionFor(it));
 }

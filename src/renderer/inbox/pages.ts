@@ -10,7 +10,6 @@ import { saveInbox, state } from '../core/state';
 import { refresh } from '../core/views';
 import { analyzeEmail } from './analysis';
 import { _inboxHandled, isWaiting } from './item';
-import { joinDates } from './proposals';
 import { listMailbox, type ListedEmail } from './listing';
 import { mailboxAccess } from './relay-mailbox';
 import { putAside } from './triage-fold';
@@ -67,7 +66,6 @@ export async function takeBack(item: InboxItem, { html }: ListedEmail): Promise<
   item.html ??= html;
   // Its attachments are read again like those of new mail.
   if (item.attText === undefined) Object.assign(item, { attText: '', _attTried: 0 });
-  joinDates(item);
   // What was read without it is worth nothing.
   Object.assign(item, { suggestion: null, _propsV: undefined });
   await analyzeEmail(item).catch((error: unknown) =>

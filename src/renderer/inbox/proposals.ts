@@ -153,7 +153,7 @@ function slotIn({ date, time }: Pick<CalendarEvent | Proposal, 'date' | 'time'>)
 }
 
 /** Takes over what an earlier version noted in a second list, before that goes. */
-export function joinDates(item: InboxItem): void {
+function joinDates(item: InboxItem): void {
   const { proposals = [], suggestion } = item;
   if (!suggestion?.dates) return;
   const known = proposals.map((date) => ({ ...date }));

@@ -7,7 +7,6 @@ import { refresh } from '../core/views';
 import { analyzeEmail, needsAnalysis } from './analysis';
 import { isWaiting } from './item';
 import { settlePages } from './pages';
-import { joinDates } from './proposals';
 
 /** The page stays free for its parent between two e-mails. */
 const PAUSE_MS = 800;
@@ -46,7 +45,6 @@ function nextOne(): InboxItem | undefined {
 export function reanalyzeCurrentEmail(): void {
   const open = call('openInboxItem');
   if (!open) return;
-  joinDates(open);
   open.suggestion = null;
   for (const date of open.proposals ?? []) delete date.dismissed;
   void call('allowKinhavenSuggestFromModal');

@@ -285,9 +285,7 @@ test('what this disk has lost of an e-mail comes from the relay again before it 
   expect([moments(), onRelay()]).toEqual([[expect.stringContaining('Dear all')], 0]);
 
   const notice = await loses('Notice');
-  // An earlier version noted in a second list that nobody needs the date.
-  const dates = [{ date: '2026-07-03', title: 'the fair', dismissed: true }];
-  Object.assign(notice, { proposals: [], suggestion: { _v: 13, dates } });
+  Object.assign(notice.proposals![0]!, { dismissed: true });
   home.markDone(notice);
   await home.keepMail({ handled: [notice] });
   await settled();
