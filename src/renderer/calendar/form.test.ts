@@ -129,7 +129,7 @@ const WEEK = 'Mon Tue Wed Thu Fri Sat Sun';
 test.each([
   ['Fri Sat Sun', '2026-01-09', 'Fri 9, Sat 10, Sun 11, Fri 23, Sat 24, Sun 25'],
   ['Fri Sat Sun', '2026-01-11', 'Sun 11, Fri 23, Sat 24, Sun 25'],
-  ['Fri Sat Sun Mon', '2026-01-11', 'Sun 11, Mon 12, Fri 23, Sat 24, Sun 25, Mon 26'],
+  ['Thu Fri Sat Sun Mon', '2026-01-11', 'Sun 11, Mon 12, Thu 22, Fri 23, Sat 24, Sun 25, Mon 26'],
   [WEEK, '2026-01-16', 'Fri 16, Sat 17, Sun 18, Mon 19, Tue 20, Wed 21, Thu 22, Fri 30, Sat 31'],
 ])('%s every 2 weeks from %s on are stays without a gap', async (days, date, expected) => {
   open({ date });
@@ -164,6 +164,10 @@ test('the Sunday that a season lacked ends with it, and is added once, also wher
   diskTakes = true;
   await saveCalendarEvent();
   expect(isOpen()).toBe(false);
+  // Nor again when a parent misses it in this half.
+  open({ eventId: 'e1' });
+  click('calWeekdays', 'Sun');
+  await saveCalendarEvent();
   const days = state.calendar.events.map((each) => occurrencesInRange(each, '2026-01-01', '2026-12-31'));
   expect(days).toEqual([
     ['2026-01-09', '2026-01-10', '2026-01-23', '2026-01-24', '2026-02-06', '2026-02-07'],

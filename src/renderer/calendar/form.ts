@@ -2,6 +2,7 @@
 
 import { _calAddDaysStr, fmtDate, getTodayStr } from '../../shared/days';
 import type { CalendarEvent, DayText, TimeText } from '../../shared/document';
+import { occurrencesInRange } from '../../shared/recur';
 import { $, myRole, toast } from '../core/basics';
 import { withBoth } from '../core/forms/both-texts';
 import { changedFields } from '../core/forms/changed-fields';
@@ -33,8 +34,6 @@ let form: Dialog | null = null;
 let edited: CalendarEvent | null = null;
 /** What the form said when it opened. */
 let shown: Fields | null = null;
-/** What this form has stored as a series of its own. */
-let half: Fields | null = null;
 let saving = false;
 
 type Fields = ReturnType<typeof readForm>;
@@ -59,7 +58,6 @@ export function openCalEventModal(
     onClose: () => (form = edited = shown = null),
   });
   edited = event && { ...event };
-  half = null;
   form.veil.scrollTop = 0;
   setCalWho(event ? ownerOf(event) : myRole());
   updateCalSelected();
@@ -138,12 +136,11 @@ async function store(fields: Fields): Promise<void> {
     const isAsBefore =
       !!event && [...REPEAT, 'date' as const].every((key) => isSame(fields[key], event[key]));
     const [own, apart] = isAsBefore ? [fields] : wholeStays(fields);
-    // First: no day is missing should the disk refuse the other. At the next try it is there.
-    if (apart && !isSame(apart, half)) {
+    // First: no day is missing should the disk refuse the other.
+    if (apart && !isThere(apart, event?.id)) {
       const { recUntil, recSkip = null } = event ?? {};
       const end = recUntil && recUntil >= fields.date ? recUntil : null;
       await addCalendarEvent({ ...completed(apart), kidId: null, recUntil: end, recSkip });
-      half = apart;
     }
     stored = event ? await saveEdit(event, own) : await addCalendarEvent({ ...completed(own), kidId: null });
   } catch (error) {
@@ -245,9 +242,8 @@ function wholeStays(fields: Fields): [Fields, Fields?] {
   const weekday = toDate(date).getDay();
   // From Sunday on without a gap, until the next stay would begin.
   const after = days.filter((day, i) => day === i && day < (weekday || 7));
-  // Whoever begins on a Sunday and goes on on Monday means such a week, unless it is a long weekend.
-  const isWeek = !weekday && days.includes(1) && days.length > 4;
-  const isWhole = !after.length || !days.includes(6) || isWeek;
+  // Whoever begins on a Sunday and has all days means such a week.
+  const isWhole = !after.length || after.length === 7 || !days.includes(6);
   if (isWhole || !recEvery || recEvery < 2) return [fields];
   const end = { ...fields, byWeekday: after };
   const [first = 0, ...others] = days.slice(after.length);
@@ -259,10 +255,27 @@ function wholeStays(fields: Fields): [Fields, Fields?] {
 
 /** Whether another series has the other days of the same stays. */
 function isHalf(event: CalendarEvent): boolean {
-  const others = state.calendar.events.filter(
-    (each) => each.id !== event.id && each.recEvery === event.recEvery && titleKey(each) === titleKey(event),
+  return (event.recEvery ?? 1) > 1 && seriesLike(event, event.id).length > 0;
+}
+
+/** Whether one has these days already: the disk refused the rest at first, or a parent missed them in the half that is open. */
+function isThere(apart: Fields, id?: string): boolean {
+  const { date } = apart;
+  const days = ({ time, byWeekday }: Partial<CalendarEvent>) => [time || '', byWeekday];
+  return seriesLike(apart, id).some(
+    (each) => isSame(days(each), days(apart)) && occurrencesInRange(each, date, date).length > 0,
   );
-  return (event.recEvery ?? 1) > 1 && others.some((each) => ownerOf(each) === ownerOf(event));
+}
+
+/** What is called the same, is the same person's and as frequent, but for the one with this `id`. */
+function seriesLike(event: Partial<CalendarEvent>, id?: string): CalendarEvent[] {
+  return state.calendar.events.filter(
+    (each) =>
+      each.id !== id &&
+      each.recEvery === event.recEvery &&
+      titleKey(each) === titleKey(event) &&
+      ownerOf(each) === ownerOf(event),
+  );
 }
 
 /** With what follows from the form's fields. */
