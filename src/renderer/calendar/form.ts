@@ -1,6 +1,6 @@
 // The event form: one dialog that adds events, changes them, and holds what else can be done with one.
 
-import { _calAddDaysStr, fmtDate, getTodayStr } from '../../shared/days';
+import { fmtDate, getTodayStr } from '../../shared/days';
 import type { CalendarEvent, DayText, TimeText } from '../../shared/document';
 import { occurrencesInRange } from '../../shared/recur';
 import { $, myRole, toast } from '../core/basics';
@@ -20,6 +20,7 @@ import { formFields } from './form-fields';
 import { _calWhoValue, setCalWho } from './form-owner';
 import { _calEventById } from './occurrences';
 import { ownerOf } from './owners';
+import { wholeStays } from './stays';
 import {
   addCalendarEvent,
   bringBackCalEvent,
@@ -230,27 +231,6 @@ function readForm() {
     byWeekday: onWeekdays ? selectedWeekdays() : null,
     recEvery: onWeekdays ? Math.max(1, Number(valueOf('calWdEvery')) || 1) : null,
   };
-}
-
-/**
- * The calendar's weeks begin on Sunday, on phones as well. So "every 2 weeks" would take the Saturday of one weekend and the
- * Sunday of the next: what goes on after a Saturday becomes a series of its own. The first of the two has the chosen day.
- */
-function wholeStays(fields: Fields): [Fields, Fields?] {
-  const { date, recEvery } = fields;
-  const days = fields.byWeekday ?? [];
-  const weekday = toDate(date).getDay();
-  // From Sunday on without a gap, until the next stay would begin.
-  const after = days.filter((day, i) => day === i && day < (weekday || 7));
-  // Whoever begins on a Sunday and has all days means such a week.
-  const isWhole = !after.length || after.length === 7 || !days.includes(6);
-  if (isWhole || !recEvery || recEvery < 2) return [fields];
-  const end = { ...fields, byWeekday: after };
-  const [first = 0, ...others] = days.slice(after.length);
-  const start = { ...fields, byWeekday: [first, ...others] };
-  return weekday
-    ? [start, { ...end, date: _calAddDaysStr(date, 7 - weekday) }]
-    : [end, { ...start, date: _calAddDaysStr(date, 7 * (recEvery - 1) + first) }];
 }
 
 /** Whether another series has the other days of the same stays. */

@@ -6,6 +6,7 @@ import type { CalendarMatch } from '../../shared/mail-text';
 import { asId } from '../../shared/ops-reducer/foreign';
 import { occurrencesInRange } from '../../shared/recur';
 import { _calMatchDesk } from '../calendar/match';
+import { wholeStays } from '../calendar/stays';
 import { addCalendarEvent } from '../calendar/store';
 import { uid } from '../core/basics';
 import { writeDate } from '../core/dates';
@@ -93,10 +94,12 @@ interface Entry extends Pick<Partial<CalendarEvent>, 'id' | 'kidId'> {
 
 /** Puts a date on the family's calendar. `again`: a parent wants it a second time. */
 export async function addEntry(
-  date: Proposal,
-  { notes, ...more }: Entry,
+  whole: Proposal,
+  { id, notes, ...more }: Entry,
   { again = false } = {},
 ): Promise<void> {
+  const [date, apart] = wholeStays(whole);
+  if (apart) await addEntry(apart, { notes, ...more }, { again });
   const { title, date: day, time } = date;
   const said = [notes, _rangeNoteDesk(date)].filter(Boolean).join(' · ');
   const event: Partial<CalendarEvent> = {
@@ -109,6 +112,7 @@ export async function addEntry(
     ...(said && { notes: said }),
     ..._recurFieldsDesk(date),
     ...more,
+    ...(id && { id }),
   };
   await addCalendarEvent(event, { again });
 }

@@ -2,6 +2,7 @@
 import { afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { CalendarEvent, EmailTriageOp, InboxItem, Proposal } from '../../../shared/document';
 import { COMMENT_HINT } from '../../../shared/mail-text';
+import { occurrencesInRange } from '../../../shared/recur';
 import { listenForActions } from '../../core/actions';
 import { $ } from '../../core/basics';
 import { answerQuestions } from '../../core/fake-answers';
@@ -266,6 +267,14 @@ test.each<[string, Partial<Proposal>, Parameters<typeof approveProposal>[2], Par
   expect(disk.events).toEqual([expect.objectContaining({ ...swim, date: '2026-07-01', ...event })]);
   expect(proposal).toEqual({ ...before, added: true, ...(corrected && { written: corrected }) });
   expect([item.read, item.calendarAdded, said()]).toEqual([undefined, true, '✓ Saved to your calendar']);
+});
+
+test('"every other Saturday and Sunday" is one weekend on the calendar, and not halves of two', async () => {
+  const series = { recurring: 'weekdays', byWeekday: [0, 6], recEvery: 2 };
+  const item = mail({ proposals: [{ date: '2026-07-04', title: 'At Ben’s', ...series }] });
+  await approveProposal(item.id, 0);
+  const days = disk.events.flatMap((each) => occurrencesInRange(each, '2026-07-01', '2026-07-31'));
+  expect(days.toSorted()).toEqual(['2026-07-04', '2026-07-05', '2026-07-18', '2026-07-19']);
 });
 
 test('a date that is on the calendar is added again only when the parent says so', async () => {
