@@ -64,7 +64,7 @@ function articleOf(item: IssueItem, width: number): string {
     return source ? `<img src="${escHtml(source)}" width="${width}" alt="Photo">` : [];
   });
   const words = escHtml(item.text).replace(/\r\n?|\n/g, '<br>');
-  return `<article>${photos.join('')}<p class="says${photos.length ? '' : ' words'}">${words}</p><p class="label">${escHtml(labelOf(item))}</p></article>`;
+  return `<article>${photos.join('')}<p class="says${photos.length ? '' : ' words'}" dir="auto">${words}</p><p class="label">${escHtml(labelOf(item))}</p></article>`;
 }
 
 function footOf(issue: Issue): string {
