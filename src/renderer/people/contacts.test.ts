@@ -12,6 +12,7 @@ import { NOT_SAVED } from '../sharing/change';
 import { personDob } from './birthdays';
 import { addChild, changeChild, removeChild } from './children';
 import { emitPersonDelete, emitPersonUpsert } from './contacts';
+import { watchReceivers } from './left-newsletter';
 import {
   addNewsletterSubscriber,
   migrateSubscribersToContacts,
@@ -122,6 +123,13 @@ test('whoever is taken off hears nothing more, but for a newsletter that waits a
   expect(asked).toHaveBeenLastCalledWith(
     expect.stringMatching(/the newsletters that are scheduled for 1 June .* and 1 July /),
   );
+
+  // An address that is put right doesn't call back what goes to the wrong one.
+  await toggleNewsletterSubscriber('nan@mail.example', true);
+  const tellWhoLeft = watchReceivers();
+  state.people[0]!.email = 'nan@post.example';
+  await tellWhoLeft();
+  expect(asked).toHaveBeenLastCalledWith(expect.stringMatching(/^nan@mail.example may still get /));
 });
 
 test('the retired list of subscribers becomes contacts once, and stays until they are on disk', async () => {

@@ -8,12 +8,17 @@ export function newsletterRecipientContacts(): Person[] {
   return state.people.filter(({ canReceive, email }) => canReceive && email?.includes('@'));
 }
 
-/** To call before contacts change. What it answers names after that who isn't on the newsletter any more. */
+/**
+ * To call before contacts change. What it answers names after that who isn't on the newsletter any more: the old address of
+ * somebody who has another one now.
+ */
 export function watchSubscribers(): () => string[] {
   const before = namesByAddress();
   return () => {
     const now = namesByAddress();
-    return [...before].filter(([address]) => !now.has(address)).map(([, name]) => name);
+    const stay = new Set(now.values());
+    const left = [...before].filter(([address]) => !now.has(address));
+    return left.map(([address, name]) => (stay.has(name) ? address : name));
   };
 }
 
