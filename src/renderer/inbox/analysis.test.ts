@@ -252,18 +252,15 @@ test('a new reading keeps what the family made of a date, also where an earlier 
 
 test('the queue reads all mail that waits, also what arrives meanwhile, saves once, and stops at one that fails', async () => {
   vi.spyOn(console, 'error').mockReturnValue();
-  const over = [
-    mail({ id: 'f', text: 'Hello', filed: true }),
-    mail({ id: 'g', text: 'Lovely photos', isReply: true, date: '2020-06-01' }),
-  ];
-  state.inbox = [mail({ id: 'a', text: 'Hello' }), mail({ id: 'b', text: 'Hello' }), ...over];
+  const filed = mail({ id: 'f', text: 'Hello', filed: true });
+  state.inbox = [mail({ id: 'a', text: 'Hello' }), mail({ id: 'b', text: 'Hello' }), filed];
   const pass = processInboxAnalysisQueue();
   await processInboxAnalysisQueue();
-  expect(state.inbox.map(needsAnalysis)).toEqual([false, true, true, true]);
+  expect(state.inbox.map(needsAnalysis)).toEqual([false, true, true]);
   state.inbox.push(mail({ id: 'c', text: 'Hello' }));
   await vi.runAllTimersAsync();
   await pass;
-  expect(state.inbox.filter(needsAnalysis)).toEqual(over);
+  expect(state.inbox.filter(needsAnalysis)).toEqual([filed]);
   expect(saved.filter((key) => key === 'inbox')).toHaveLength(1);
 
   const broken = mail({ id: 'd', text: 'Hello' });

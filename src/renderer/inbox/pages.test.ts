@@ -69,11 +69,8 @@ test('what becomes different later is kept, and the file goes with its e-mail', 
   state.inbox = structuredClone(disk.list);
   const [first, second] = state.inbox.slice(1);
   const layout = second!.html;
-  // Of a relative, and years old.
-  state.inbox[3]!.date = '2020-06-01';
   await bringWaiting();
-  expect([3, 4, 8].map((i) => state.inbox[i]!.html)).toEqual([
-    undefined,
+  expect([state.inbox[4]!.html, state.inbox[8]!.html]).toEqual([
     expect.stringMatching('Layout 4'),
     undefined,
   ]);

@@ -9,7 +9,7 @@ import { bringPages, isLost, keepPages } from '../core/records/mail-pages';
 import { saveInbox, state } from '../core/state';
 import { refresh } from '../core/views';
 import { analyzeEmail } from './analysis';
-import { _inboxHandled, isWaiting } from './item';
+import { _inboxHandled } from './item';
 import { listMailbox, type ListedEmail } from './listing';
 import { mailboxAccess } from './relay-mailbox';
 import { putAside } from './triage-fold';
@@ -28,14 +28,9 @@ async function settle(): Promise<void> {
   await kinhaven.mailPages.keepOnly([...state.inbox, ...putAside].map(({ id }) => id));
 }
 
-/**
- * The cards tell what an e-mail says. Each drawing of the inbox asks. What relatives wrote back stays for years, and may quote the
- * newsletter with its pictures: of that only those come whose words stand there alone.
- */
+/** The cards tell what an e-mail says. Each drawing of the inbox asks. */
 export async function bringWaiting(): Promise<void> {
-  const isNeeded = (item: InboxItem): boolean =>
-    isWaiting(item) || (!_inboxHandled(item) && !item.text?.trim());
-  if (await bringPages(...state.inbox.filter(isNeeded))) refresh('inbox');
+  if (await bringPages(...state.inbox.filter((item) => !_inboxHandled(item)))) refresh('inbox');
 }
 
 /**

@@ -5,7 +5,7 @@ import { call } from '../core/hooks';
 import { saveInbox, state } from '../core/state';
 import { refresh } from '../core/views';
 import { analyzeEmail, needsAnalysis } from './analysis';
-import { isWaiting } from './item';
+import { _inboxHandled } from './item';
 import { settlePages } from './pages';
 
 /** The page stays free for its parent between two e-mails. */
@@ -36,9 +36,9 @@ export async function processInboxAnalysisQueue(): Promise<void> {
   }
 }
 
-/** What was dealt with, or is an old answer, is read anew only when somebody opens it: a family has thousands of them. */
+/** What was dealt with is read anew only when somebody opens it: a family has thousands of them. */
 function nextOne(): InboxItem | undefined {
-  return state.inbox.find((item) => isWaiting(item) && needsAnalysis(item));
+  return state.inbox.find((item) => !_inboxHandled(item) && needsAnalysis(item));
 }
 
 /** A fresh reading of the open e-mail: what a parent marked in the last one counts no more. */

@@ -5,7 +5,7 @@ import { $ } from '../../core/basics';
 import { html, update, type Html } from '../../core/markup';
 import { state } from '../../core/state';
 import { drawMailCheck } from '../check-view';
-import { _inboxHandled, isWaiting } from '../item';
+import { _inboxHandled } from '../item';
 import { _emailReadDesk } from '../triage';
 import { folderOfMail } from '../where-filed';
 import { renderInboxCard } from './card';
@@ -15,8 +15,7 @@ export type Filter = 'inbox' | 'unread' | 'done';
 
 export const filters: Record<Filter, (item: InboxItem) => boolean> = {
   inbox: (item) => !_inboxHandled(item),
-  // Who has read an answer on its card may never open it, and it stays for years.
-  unread: (item) => isWaiting(item) && !_emailReadDesk(item),
+  unread: (item) => !_inboxHandled(item) && !_emailReadDesk(item),
   done: _inboxHandled,
 };
 
@@ -84,13 +83,13 @@ type Row = InboxItem | Heading;
 /** What this parent hasn't read comes first, under a heading of its own, unless it is all new or all read. */
 function rowsOf(items: readonly InboxItem[]): readonly Row[] {
   if (currentFilter() !== 'inbox') return items;
-  const fresh = items.filter(filters.unread);
+  const fresh = items.filter((item) => !_emailReadDesk(item));
   if (!fresh.length || fresh.length === items.length) return items;
   return [
     { id: 'new', words: `${fresh.length} new` },
     ...fresh,
     { id: 'earlier', words: 'Earlier' },
-    ...items.filter((item) => !filters.unread(item)),
+    ...items.filter((item) => _emailReadDesk(item)),
   ];
 }
 

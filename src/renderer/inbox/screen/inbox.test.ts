@@ -453,18 +453,16 @@ test('an archive computer says so when what is done with its mail stays there', 
 
 test('once a day, mail that nobody dealt with for 30 days is tidied away', async () => {
   const dated = (age: number) => new Date(now - age).toISOString();
-  mail({ subject: 'Just 30 days', date: dated(30 * DAY) });
+  mail({ subject: 'Just 30 days', date: dated(30 * DAY), text: `${COMMENT_HINT}\n\nWhat hats!` });
   mail({ subject: 'Old', date: dated(30 * DAY + 1), relayId: 'r-old' });
-  mail({ subject: 'Re: Your order', date: dated(31 * DAY), relayId: 'r-older' });
   mail({ subject: 'Filed', date: dated(400 * DAY), filed: true });
-  mail({ subject: 'Comment', date: dated(40 * DAY), isReply: true, attachments: [{ id: 'lake' }] });
-  mail({ subject: 'Re: The lake', date: dated(40 * DAY), from: 'nan@mail.example' });
-  mail({
-    subject: 'Comment on Us — June 2026',
-    text: `${COMMENT_HINT}\n\nWhat hats!`,
-    date: dated(40 * DAY),
-    from: 'who-left-the-contacts@mail.example',
-  });
+  state.people[0]!.canReceive = true;
+  const nans = { date: dated(31 * DAY), from: 'nan@mail.example', relayId: 'r-nan' };
+  mail({ ...nans, subject: 'Fwd: Sale', text: 'From: Shop <shop@mail.example>', relayId: 'r-older' });
+  const letters = [
+    mail({ ...nans, subject: 'Hello from the lake' }),
+    mail({ date: nans.date, relayId: 'r-answer', isReply: true, attachments: [{ id: 'lake' }] }),
+  ];
   mail({ subject: 'Undated', date: 'soon' });
   mail({ subject: 'Taken back', date: dated(90 * DAY), reopenedAt: now - DAY });
   expect(await _inboxHousekeep(now)).toBe(0);
@@ -475,12 +473,11 @@ test('once a day, mail that nobody dealt with for 30 days is tidied away', async
   switchView('inbox');
   await settled();
   expect(state.inbox.map(({ subject }) => subject)).not.toContain('Old');
-  expect([state.inbox.length, dropped, told()]).toEqual([7, ['r-old', 'r-older'], ['delete', 'delete']]);
+  expect([state.inbox.length, dropped, told()]).toEqual([6, ['r-old', 'r-older'], ['delete', 'delete']]);
   expect(said()).toBe('2 old emails tidied away — the inbox keeps mail for 30 days');
-  // Nobody has to open the old answers to be rid of their number.
-  expect(rows().slice(0, 5)).toEqual(['3 new', 'Just 30 days', 'Taken back', 'Undated', 'Earlier']);
+  // What relatives wrote is done, and each parent keeps a copy.
+  expect(letters.map(({ status }) => status)).toEqual(['actioned', 'actioned']);
   expect($('inboxBadge')!.textContent).toBe('3');
-  expect(document.querySelector('.reply.unread')).toBeNull();
   expect([...document.querySelectorAll('.excerpt')].map(words)).toContain('What hats!');
   expect(disk.saves.toSorted()).toEqual(['config', 'dismissedEmails', 'inbox', 'listOps']);
   expect(_inboxStaleIds(state.inbox, now + 31 * DAY)).toHaveLength(2);
