@@ -14,7 +14,7 @@ import {
   type Reading,
 } from './reading';
 import type { ImportedEvent } from './result';
-import { daysAstray, parseRRule } from './rules';
+import { parseRRule } from './rules';
 
 /** An event at work: its lines, and where its notes go. */
 interface Work {
@@ -44,7 +44,7 @@ export function importEvent(reading: Reading, event: CollectedEvent): void {
   nameRepeatLimits(work, start, repeat, title);
 
   const { stats } = reading;
-  const slices = countSlices(work, start, end, repeat, title);
+  const slices = countSlices(work, start, end, title);
   const room = skipped.length > 0 && roomForSkipped(reading, skipped.length * slices, title, about);
   const oneDay: ImportedEvent = {
     title,
@@ -315,13 +315,7 @@ function driftsApart(reading: Reading, ymd: DayText, zone: string): boolean {
 }
 
 /** How many days the event gets on the calendar. */
-function countSlices(
-  { reading, unread }: Work,
-  start: When,
-  end: End,
-  repeat: Repeat,
-  title: string,
-): number {
+function countSlices({ reading, unread }: Work, start: When, end: End, title: string): number {
   const nights = daysBetween(start.ymd, end.ymd) ?? 0;
   const days = nights > 0 && end.hm === '00:00' ? nights : nights + 1;
   const slices = Math.min(days, reading.maxSpanDays);
@@ -335,15 +329,6 @@ function countSlices(
     unread(
       'overnight-event',
       `"${title}" finishes on a later day; Kinhaven can only show a finish time on the same day, so its finish time was dropped`,
-    );
-  }
-  const { recurring, byWeekday, recEvery } = repeat;
-  const lastDay = addDaysYmd(start.ymd, slices - 1);
-  const chosenWeeks = (recEvery ?? 1) > 1 && (byWeekday?.length ?? 0) > 1;
-  if (slices > 1 && (chosenWeeks || daysAstray(recurring, start.ymd, lastDay) > 0)) {
-    unread(
-      'day-shift',
-      `"${title}" repeats and runs over several days; now and then Kinhaven shows its later days on other dates`,
     );
   }
   return slices;

@@ -42,7 +42,6 @@ export function parseRRule(value: string, base: RuleBase, note: Note, info: Note
   else mapping.unsupported.push(rule.frequency ? `FREQ=${rule.frequency}` : 'RRULE with no FREQ');
 
   nameMonthParts(rule, mapping);
-  holdToLocalDays(rule, mapping, note);
   tellMonthEnds(rule, mapping, info);
   mapping.recUntil = rule.parts.has('UNTIL') ? untilDay(rule, mapping) : countedEnd(rule, mapping);
   if (mapping.unsupported.length > 0) {
@@ -244,42 +243,6 @@ function nameMonthParts(
   if (frequency !== 'YEARLY' && months.length > 0) {
     mapping.unsupported.push(`BYMONTH=${parts.get('BYMONTH')} on ${frequency}`);
   }
-}
-
-/**
- * A start that another time zone moves over midnight can leave its place in the month: the first Tuesday evening in New
- * York is a Wednesday in Brisbane, mostly the first but sometimes the second.
- */
-function holdToLocalDays({ shift, source, start, parts }: Rule, mapping: RuleMapping, note: Note): void {
-  if (shift === 0 || !mapping.recurring) return;
-  const astray = daysAstray(mapping.recurring, source, start);
-  if (astray > TRIED_OCCURRENCES / 2) {
-    const words = ['BYDAY', 'BYMONTHDAY']
-      .filter((name) => parts.has(name))
-      .map((name) => `${name}=${parts.get(name)}`);
-    mapping.recurring = null;
-    mapping.unsupported.push(`${words.join(';') || `FREQ=${parts.get('FREQ')}`} from another time zone`);
-  } else if (astray > 0) {
-    note(
-      'day-shift',
-      'this repeats by the date in another time zone, so now and then Kinhaven shows it on a neighbouring day or week',
-    );
-  }
-}
-
-const TRIED_OCCURRENCES = 24;
-
-/**
- * How many of a series' next two dozen days the same cadence misses when it counts from a neighbouring day: none for days
- * and weeks, some where months come in.
- */
-export function daysAstray(cadence: string | null | undefined, from: DayText, neighbour: DayText): number {
-  if (!cadence || cadence === 'weekdays') return 0;
-  const shift = daysBetween(from, neighbour) ?? 0;
-  return Array.from({ length: TRIED_OCCURRENCES }, (_, n) => n).filter((n) => {
-    const day = nthOccurrence(from, cadence, n);
-    return day !== null && addDaysYmd(day, shift) !== nthOccurrence(neighbour, cadence, n);
-  }).length;
 }
 
 function tellMonthEnds({ source }: Rule, { recurring }: RuleMapping, info: Note): void {
