@@ -14,8 +14,6 @@ import { _calWhoFilter, _calWhoVisible, calWhoLabel } from '../owners';
 import { _calCursor, cursorDay, daysFrom, midnightOf } from './cursor';
 
 const REACH = 60;
-/** Rows further than this from the day on which the list opens are laid out once they come near the window. */
-const NEAR = 60;
 
 /** The day around which the drawn rows lie, and whose they are. */
 let drawnFor = '';
@@ -37,9 +35,7 @@ export function renderCalAgenda(): void {
   const isOpening = !list.childElementCount || drawnFor !== `${cursorDay()} ${_calWhoFilter}`;
   drawnFor = `${cursorDay()} ${_calWhoFilter}`;
   const ahead = shown.findIndex(({ date }) => date >= cursorDay());
-  const opensAt = ahead < 0 ? shown.length : ahead;
-  const rows = shown.map((entry, i) => row(entry, Math.abs(i - opensAt) > NEAR));
-  update(list, isEmpty ? nothingYet() : html`${rows}`);
+  update(list, isEmpty ? nothingYet() : html`${shown.map(row)}`);
   if (!isOpening) return;
   const next = list.children[ahead] as HTMLElement | undefined;
   $('calScroller')?.scrollTo(0, isEmpty ? 0 : (next?.offsetTop ?? list.offsetHeight));
@@ -59,7 +55,7 @@ function entriesBetween(from: Date, to: Date): Occurrence[] {
   return entries.toSorted((a, b) => (day(a) < day(b) ? -1 : day(a) > day(b) ? 1 : 0));
 }
 
-function row(entry: Occurrence, isFar: boolean): Html {
+function row(entry: Occurrence): Html {
   const { id, date, time, title, notes, scope, source, recurring } = entry;
   const stored = isStored(entry);
   const isDone = _calDoneOn(entry);
@@ -68,11 +64,7 @@ function row(entry: Occurrence, isFar: boolean): Html {
     kidById(entry.kidId)?.name,
     calWhoLabel(entry),
   ];
-  return html`<article
-    class="cal-row ${isDone && 'done'} ${isFar && 'far'}"
-    data-key="${id}"
-    ${_calEditAttr(entry, true)}
-  >
+  return html`<article class="cal-row ${isDone && 'done'}" data-key="${id}" ${_calEditAttr(entry, true)}>
     <div>
       <h3>
         ${_calCkHtml(entry)}<span ${openerAttr(entry)}>${title}</span>
