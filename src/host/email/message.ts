@@ -2,7 +2,6 @@
 
 import { isUtf8 } from 'node:buffer';
 import type { EmailAddress, ParsedMail, SimpleParserOptions, StructuredHeader } from 'mailparser';
-import { namesOldLetters, readOldLetters, withReadableHeaders } from './old-letters';
 
 /** Longer markup isn't turned into text: some of it takes seconds, in which the whole app stands still. */
 const MARKUP_MAX = 2_000_000;
@@ -10,16 +9,13 @@ const LOOSE_MAX = 100_000;
 
 export async function parseMessage(raw: Buffer, options?: SimpleParserOptions): Promise<ParsedMail> {
   const { simpleParser } = await import('mailparser');
-  const named = withNamedLetters(raw);
-  const isOld = namesOldLetters(named);
-  const source = isOld ? withReadableHeaders(named) : named;
+  const source = withNamedLetters(raw);
   const mail = await simpleParser(source, {
     maxHtmlLengthToParse: MARKUP_MAX,
     checksumAlgo: false,
     defaultInlineEmbedded: true,
     ...options,
   });
-  if (isOld) readOldLetters(mail, source);
   if (mail.text || mail.html) return mail;
   // Some programs call their text no more than "text".
   const unnamed = mail.attachments.findIndex(
