@@ -37,6 +37,14 @@ test.each([
   ['Newsletter\nWhat\nWhen\nVenue\nSports day\nFriday 12 June\n10am', ['Sports day']],
   ['12 June | Sports day | 15 June | Photo day', ['Sports day', 'Photo day']],
   ['26 June | Term ends | 17 July | Summer fair', ['Term ends', 'Summer fair']],
+  [
+    '26 June | Term ends | 2pm\nWed 2 September: School opens for all at 9am',
+    ['Term ends', 'School opens for all'],
+  ],
+  [
+    'Please note: The school closes at 2pm on 26 March and reopens on 12 April',
+    ['The school closes', 'reopens'],
+  ],
   ['June\n5th | Sports day', ['Sports day']],
   ['Fri | 12 Feb | Sports day\nMon | 15 Mar | Photo day', ['Sports day', 'Photo day']],
   [

@@ -102,9 +102,10 @@ export function titleReader(
     // Whoever asks "Can Ava come?" has said in the subject to what.
     if (text[sentence.end - 1] === '?') return fallback;
     const cells = cellsBehind(date);
-    const said = cells
-      ? TURN.exec(cells)?.[1]
-      : (isShort && wayOf(before, fallback)) || TURN.exec(before)?.[1];
+    const way = !cells && isShort && wayOf(before, fallback);
+    // `School closes at 2pm for Easter`
+    const beside = hasWords(before) ? before : text.slice(date.end, end).replace(/\sat\s.*/i, '');
+    const said = way || TURN.exec(withoutTimes(cells || beside))?.[1];
     if (said) return said;
 
     const { name: own = '', isVague } = nameInSentence(date, sentence, before, cells);
@@ -277,9 +278,9 @@ function isReplyLine(before: string): boolean {
   return /^rsvp\b[\s:,.|\-–—]*(?:by|before|(?:due\s+)?on)?$/i.test(before.trim());
 }
 
-/** `School closes` on Friday: without the verb a parent wouldn't know which day that is. */
+/** `School closes` on Friday, 2 April: `Term ends at 2pm`. Without the verb a parent wouldn't know which day that is. */
 const TURN =
-  /^\W*((?:school|nursery|term)\s(?:closes|ends|finishes|starts|begins|opens))\b(?:\s(?:at|on|for))*\W*$/i;
+  /^(?:[\w\s]{0,20}:)?\W*((?:the\s)?(?:school|nursery|(?:(?:autumn|half|spring|summer)[-\s])?term)\s(?:closes|ends|finishes|starts|begins|opens))\b(?:\s+(?:at|on|for))*\W*$/i;
 
 /** After a sports day `(reserve date` 2 July `)` names itself. */
 const OPEN_GROUP = /\(([^()]*)$/;
