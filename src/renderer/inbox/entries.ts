@@ -38,13 +38,11 @@ function formerSeries(item: InboxItem, found: Proposal): CalendarEvent | undefin
   const { relayId, proposals = [] } = item;
   if (!relayId) return undefined;
   const mark = `cal-${emailEventId(relayId, '')}`;
+  const isRead = (id: string) => proposals.some((date) => date.recurring && idsOf(item, date).includes(id));
   // An entry of a damaged calendar may have lost its id.
-  const series = state.calendar.events.filter(
-    (event) => asId(event.id).startsWith(mark) && isDayOf(event, found),
+  return state.calendar.events.find(
+    (event) => asId(event.id).startsWith(mark) && isDayOf(event, found) && !isRead(event.id),
   );
-  const known = series.length ? proposals.filter(({ recurring }) => recurring) : [];
-  const ids = known.flatMap((date) => idsOf(item, date));
-  return series.find(({ id }) => !ids.includes(id));
 }
 
 function isDayOf(series: CalendarEvent, { date, time }: Proposal): boolean {
