@@ -22,7 +22,6 @@ beforeEach(() => {
       if (key === 'listOps') written.push(structuredClone(value as QueuedOp[]));
       return true;
     },
-    'diag:log-error': () => ({ ok: true }),
   });
   state.listOps = [];
   state.lists = null as never;

@@ -29,13 +29,10 @@ declare module './hooks' {
 
 /** How many ops stay in the outbox after a push took them, so that a device which was away still finds them. */
 const KEPT = 600;
-/** When more ops than this wait for a push to take them, that is worth a line in the log. */
-const MANY_WAITING = 20_000;
 /** Letters folders that are followed upwards; a damaged tree may go round in circles. */
 const DEEPEST_FOLDER = 50;
 
 const taken = new WeakSet<QueuedOp>();
-let toldOfMany = false;
 
 /**
  * Queues a change of lists, letters or sender rules, unless it shows something private. A deletion is told before the record
@@ -130,12 +127,6 @@ function queue(op: { id?: string }, at?: Milliseconds): void {
   Object.assign(op, { id: op.id || _lid('op'), ts: at ?? call('stampChange', op) ?? Date.now() });
   state.listOps.push(structuredClone(op) as QueuedOp);
   saveOutbox();
-  if (state.listOps.length <= KEPT + MANY_WAITING || toldOfMany) return;
-  toldOfMany = true;
-  void kinhaven.relay.diagLogError(
-    'outbox',
-    `${MANY_WAITING} changes are waiting for a sync that takes them.`,
-  );
 }
 
 /** One write for all ops of a burst. It never waits for an earlier one: the app may be closing. */
