@@ -10,7 +10,6 @@ export const SNAP_CIPHER_CAP = 30 * 1024 * 1024;
 export const SNAP_B64_FACTOR = 1.38;
 /** In bytes; leaves 15 % to spare. */
 export const SNAP_PLAIN_CAP = Math.floor((SNAP_CIPHER_CAP * 0.85) / SNAP_B64_FACTOR);
-const NEARLY_FULL = 0.9 * SNAP_PLAIN_CAP;
 
 interface Page {
   html?: string;
@@ -29,10 +28,7 @@ export function _snapFit<Snapshot extends Sheddable>(
   snapshot: Snapshot,
   size = _snapBytes(snapshot),
 ): Snapshot {
-  if (size <= SNAP_PLAIN_CAP) {
-    if (size > NEARLY_FULL) console.warn(`[snapshot] nearly full: ${inKB(size)} of ${inKB(SNAP_PLAIN_CAP)}`);
-    return snapshot;
-  }
+  if (size <= SNAP_PLAIN_CAP) return snapshot;
   const counts: { [what: string]: number } = {};
   const shed = <Holder>(what: string, holders: readonly Holder[], take: (holder: Holder) => string): void => {
     for (const holder of holders) {
