@@ -217,39 +217,25 @@ test.each(['the other parent’s', 'her second one'])(
   },
 );
 
-test(
-  'once her first computer has handed over, her second one mails a phone’s newsletter, and the first says so when it is alone',
-  { timeout: 180_000 },
-  async () => {
-    let days = 0;
-    const relay = await localRelay({ now: () => Date.now() + days * DAY });
-    const people = [{ id: 'nana', name: 'Nana', email: 'nana@mail.example', canReceive: true }];
-    const data = { config: { setupComplete: true }, family: [{ id: 'ava', name: 'Ava' }], people };
-    const hers = await launch({ relay, data });
-    await isLive(hers);
-    const phone = await phoneOf(hers, relay);
-    const second = await pairedWith(phone, relay, hers);
-    await expect.poll(async () => (await stored(second)).people).toMatchObject(people);
-    await handOver(hers);
-    const ask = async (id: string) => {
-      const newsletter = { id, title: id, items: [{ text: 'At the sea' }] };
-      const asked = { kind: 'newsletter-op', op: 'save', id, ts: Date.now(), newsletter };
-      await phone.push([asked, { kind: 'newsletter-op', op: 'send', id, ts: Date.now() }]);
-      for (const { page } of [hers, second]) if (!page.isClosed()) await act(page, 'syncNow');
-    };
-    const mailed = () => relay.account().sent.map(({ subject }) => subject);
-    const said = hers.page.locator('#toast');
-    await ask('Spring');
-    await expect.poll(mailed, { timeout: 30_000 }).toEqual([expect.stringContaining('Spring')]);
-    await second.close();
-    days = 15;
-    await ask('Summer');
-    await expect
-      .poll(() => said.textContent(), { timeout: 30_000 })
-      .toContain('Phone asked to email the newsletter — ');
-    expect(mailed()).toHaveLength(1);
-  },
-);
+test('once her computer has handed over, it says that it can’t mail a phone’s newsletter', async () => {
+  const relay = await localRelay();
+  const people = [{ id: 'nana', name: 'Nana', email: 'nana@mail.example', canReceive: true }];
+  const data = { config: { setupComplete: true }, family: [{ id: 'ava', name: 'Ava' }], people };
+  const hers = await launch({ relay, data });
+  await isLive(hers);
+  const phone = await phoneOf(hers, relay);
+  await handOver(hers);
+  const newsletter = { id: 'Spring', title: 'Spring', items: [{ text: 'At the sea' }] };
+  await phone.push([
+    { kind: 'newsletter-op', op: 'save', id: 'Spring', ts: Date.now(), newsletter },
+    { kind: 'newsletter-op', op: 'send', id: 'Spring', ts: Date.now() },
+  ]);
+  await act(hers.page, 'syncNow');
+  await expect
+    .poll(() => hers.page.locator('#toast').textContent(), { timeout: 30_000 })
+    .toContain('Phone asked to email the newsletter — ');
+  expect(relay.account().sent).toEqual([]);
+});
 
 /** Another computer of hers, let in by the code of her phone and filled up by the first. */
 async function pairedWith(phone: Phone, relay: LocalRelay, first: App): Promise<App> {

@@ -120,37 +120,29 @@ test.each<[string, { [id: string]: Device }, boolean]>([
   expect(await mailsForPhones()).toBe(mails);
 });
 
-test.each<[string, { [id: string]: Device }, mails: boolean, says: boolean]>([
-  ['his, beside hers', { self: his, hers: { joined: 200 } }, true, true],
-  ['hers, beside his', { self: first, his }, false, false],
-  ['hers, where his is gone', { self: first, his: { ...his, seen: 14 } }, true, true],
-  ['the first of her two', { self: first, other: later }, true, false],
-  ['the second of her two', { self: later, other: first }, true, false],
-  ['the second of her two, beside his', { self: later, other: first, his }, false, false],
-  ['hers, where her other one is gone', { self: later, other: { ...first, seen: 14 } }, true, true],
-  ['the second of her three', { self: later, other: first, third: { joined: 5 } }, false, false],
+test.each<[string, { [id: string]: Device }, boolean]>([
+  ['his, beside hers', { self: his, hers: { joined: 200 } }, true],
+  ['hers, beside his', { self: first, his }, false],
+  ['hers, where his is gone', { self: first, his: { ...his, seen: 14 } }, true],
+  ['her second', { self: later, other: first }, false],
   [
     'the one that joined to keep the archive',
     { self: { joined: 300, role: 'archive' }, other: first },
     false,
-    false,
   ],
-])(
-  'once a phone leads the family, his computers mail before hers, and the archive speaks where nobody does: %s',
-  async (_, members, mails, says) => {
-    answer = rosterOf(members);
-    // Nothing is known of who leads this one.
-    _sync.relay.account = 'handed over';
-    // As the handover leaves it, and as the phone writes it.
-    for (const led of [{ flip: 1 }, { cp: 1 }]) {
-      copy = () => led;
-      expect(await mailsForPhones()).toBe(mails);
-    }
-    // Where it is this one that has handed over.
-    _sync.relay.archiveOnly = true;
-    expect(await mailsForPhones()).toBe(says);
-  },
-);
+])('once a phone leads the family, his computers mail before hers: %s', async (_, members, mails) => {
+  answer = rosterOf(members);
+  // Nothing is known of who leads this one.
+  _sync.relay.account = 'handed over';
+  // As the handover leaves it, and as the phone writes it.
+  for (const led of [{ flip: 1 }, { cp: 1 }]) {
+    copy = () => led;
+    expect(await mailsForPhones()).toBe(mails);
+  }
+  // Whose turn it is doesn't depend on which of hers has handed over.
+  _sync.relay.archiveOnly = true;
+  expect(await mailsForPhones()).toBe(mails);
+});
 
 test('his first computer stands in where none of hers can fill a new one', () => {
   const among = (others: { [id: string]: Device }) =>

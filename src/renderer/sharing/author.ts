@@ -85,27 +85,23 @@ export function yieldToPhone(): void {
 /**
  * Whether a mail that a phone asks for is this computer's to send. Each of the family's hears of it, and one sends it: the
  * first of those of the parent who set the family up, or else of the other parent's. Once a phone leads the family his go before
- * hers, for one of hers has become its archive and may send nothing. Of two the other one can tell which, since the relay's list
- * forgets none; of more nobody can. When it is the archive's turn, it says so.
+ * hers, for one of hers has become its archive and may send nothing. Nobody can tell which: when it is its turn, it says so, and
+ * whoever goes after it sends the mail an hour later.
  */
-export async function mailsForPhones(askedAt: Milliseconds = 0): Promise<boolean> {
+export async function mailsForPhones(
+  askedAt: Milliseconds = 0,
+  heardAt: Milliseconds = Date.now(),
+): Promise<boolean> {
   const answer = await kinhaven.relay.devices();
   const role = answer.ok ? answer.devices[answer.self]?.role : undefined;
   const own = { role: role ?? (_sync.relay.coParent ? 'coparent' : 'admin') };
-  const order = ['coparent', 'admin', 'archive'];
-  const other = own.role === 'admin' && answer.ok ? onlyOtherOfHers(answer) : undefined;
-  if (keepsArchive())
-    return answer.ok && isFirst(answer, { ...own, ...(other && { role: 'archive' }), order });
-  const isNext = isFirst(answer, { ...own, order, archive: other });
+  const next = { ...own, order: ['coparent', 'admin', 'archive'] };
+  if (keepsArchive()) return answer.ok && isFirst(answer, next);
+  const isNext = isFirst(answer, { ...next, passedOver: Math.abs(Date.now() - heardAt) / HOUR });
   const isFirstNow = isFirst(answer, own);
   if (isFirstNow === isNext) return isNext;
   // Whoever would send it reads anew: all have to go by the same order.
   return (await doesPhoneLead(isFirstNow ? Infinity : askedAt)) ? isNext : isFirstNow;
-}
-
-function onlyOtherOfHers(answer: Roster): string | undefined {
-  const hers = otherComputers(answer).filter(([id]) => (answer.devices[id]?.role ?? 'admin') === 'admin');
-  return hers.length === 1 ? hers[0]![0] : undefined;
 }
 
 /** When it was last read that no phone does, and in which account. */
@@ -154,14 +150,14 @@ interface Among {
   order?: readonly unknown[];
   /** How long one can be off and still go first. */
   isOffAfter?: Milliseconds;
-  /** Never goes first. */
-  archive?: string | undefined;
+  /** How many have had their turn. */
+  passedOver?: number;
 }
 
 /** By the relay's own times, whatever this computer's clock says. */
 function isFirst(
   answer: Result<Roster>,
-  { role = 'admin', order = ['admin', role], isOffAfter = OUT_OF_USE, archive }: Among = {},
+  { role = 'admin', order = ['admin', role], isOffAfter = OUT_OF_USE, passedOver = 0 }: Among = {},
 ): boolean {
   // An older relay has no such list, and knows one computer of hers.
   if (!answer.ok) return isSpeaking || answer.error === 'devices 404';
@@ -176,11 +172,12 @@ function isFirst(
   const isBefore = (id: string) =>
     joinedAt(id) < joinedAt(self) || (joinedAt(id) === joinedAt(self) && id < self);
   const before = order.slice(0, order.indexOf(role));
-  return !otherComputers(answer).some(([id]) => {
+  const ahead = otherComputers(answer).filter(([id]) => {
     const { role: itsRole, at, deniedAt } = devices[id] ?? {};
     const isOver = isReplaced(id, answer) || seenAt(self) - seenAt(id) >= isOffAfter;
     const goesFirst = itsRole === role ? isBefore(id) : before.includes(itsRole);
-    const mayCome = goesFirst && id !== archive && asTime(deniedAt) <= asTime(at);
+    const mayCome = goesFirst && asTime(deniedAt) <= asTime(at);
     return mayCome && !isOver;
   });
+  return ahead.length <= passedOver;
 }

@@ -98,7 +98,7 @@ export interface Config {
    */
   _askedAnew?: string;
   /** Issues that a phone asked to have mailed and that aren't known to have gone out, by their ids. */
-  _toMail?: { [issueId: string]: { at: Milliseconds; mode: NewsletterWork['mode'] } };
+  _toMail?: { [issueId: string]: { at: Milliseconds; heardAt: Milliseconds; mode: NewsletterWork['mode'] } };
   /** Of the last time without any computer: until when it lasted, once a parent has closed the line that tells of it. */
   _lostSeen?: Milliseconds;
   /** More e-mails came while this computer was off than a check lists, and the older ones aren't here yet. */

@@ -12,8 +12,8 @@ const DAY = 86_400_000;
 const now = Date.now();
 let mailed: string[];
 let told: unknown[];
-/** Another computer of hers, which joined first: when it was seen last, and what it told the phones. */
-let other: { seen: number; issues: object[] };
+/** Another computer of hers, which joined first: when it was seen last, and what it told the phones. With `cp` one of these leads. */
+let other: { seen: number; issues: object[]; cp?: 1 };
 
 provide({
   sendArchivedNewsletter: async ({ id }) => (mailed.push(id), { ok: true, sent: 3 }),
@@ -28,7 +28,7 @@ beforeEach(() => {
     'storage:set': () => true,
     'photo:thumb': ({ path }) => ({ ok: true, dataUrl: `data:${path}` }),
     'relay:push-full': ({ events }) => (told.push(...events), { ok: true, count: 1 }),
-    'relay:snapshot-read': () => ({ ok: true, snapshot: { newsletters: other.issues } }),
+    'relay:snapshot-read': () => ({ ok: true, snapshot: { cp: other.cp, newsletters: other.issues } }),
     'relay:devices': () => ({
       ok: true,
       self: 'own',
@@ -104,5 +104,13 @@ test('what another computer has mailed isn’t mailed again, and what none has m
   state.newsletters = [];
   await arrive(save);
   other.seen = now - 14 * DAY;
+  expect(await arrive()).toEqual(['n1']);
+});
+
+test('while a phone leads, her other computer may be the archive, and an hour later this one mails in its place', async () => {
+  _sync.relay.account = 'led by a phone';
+  other = { seen: now, issues: [], cp: 1 };
+  expect([await arrive(save), await arrive()]).toEqual([[], []]);
+  state.config._toMail!['n1']!.heardAt -= 3_600_000;
   expect(await arrive()).toEqual(['n1']);
 });

@@ -39,7 +39,7 @@ export async function doNewsletterWork(work: NewsletterWork, op: Fields, arrival
     if (work.alreadySent || !work.send) return;
   }
   const at = asTime(op.ts) || Date.now();
-  put((state.config._toMail ??= {}), issue.id, { at, mode: work.mode });
+  put((state.config._toMail ??= {}), issue.id, { at, heardAt: Date.now(), mode: work.mode });
   toSave('config');
 }
 
@@ -80,7 +80,7 @@ export async function mailForPhones(arrivals: Arrivals, arrived: readonly Fields
   for (const [id, asked] of Object.entries(waiting)) {
     const issue = state.newsletters.find((each) => each.id === id);
     const isDone = !issue || isSent(issue, asked.at);
-    if (!isDone && !(await mailsForPhones(asked.at))) continue;
+    if (!isDone && !(await mailsForPhones(asked.at, asked.heardAt))) continue;
     if (!isDone && !(await wentOut(issue, asked.at))) await mailNow(issue, asked, arrivals);
     delete waiting[id];
     toSave('config');
