@@ -15,13 +15,9 @@ export type Action = { run(element: HTMLElement, event: Event): unknown }['run']
 const registered = new Map<string, Action>();
 
 /** Events that travel up the page, and those that don't and are caught on the way down. */
-// prettier-ignore
 const events = {
-  rising: [
-    'input', 'change', 'submit', 'keydown', 'dblclick', 'contextmenu', 'focusin', 'focusout',
-    'pointerdown', 'dragstart', 'dragenter', 'dragover', 'dragleave', 'drop', 'dragend',
-  ],
-  own: ['load', 'error', 'toggle', 'ended', 'loadedmetadata'],
+  rising: ['input', 'change', 'submit', 'keydown', 'focusout', 'dragover', 'dragleave', 'drop'],
+  own: ['load', 'error'],
 };
 
 export function actions(named: { [name: string]: Action }): void {
