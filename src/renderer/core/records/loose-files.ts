@@ -9,6 +9,7 @@ import type { PhotoField } from '../../../shared/document';
 import { eachFile, FILES, pathIn } from '../../../shared/document/files';
 import type { Failure, Result } from '../../../shared/result';
 import { inSlices } from '../breath';
+import { onceABurst } from '../burst';
 import { call } from '../hooks';
 import { momentsRead } from './long-timeline';
 import { isCarried, nameOfCarried } from '../../../shared/document/carried';
@@ -210,21 +211,14 @@ function note(paths: readonly string[], momentId: string): void {
   if (paths.length) writeSoon();
 }
 
-let isWriteDue = false;
-
 /** Once for all that go together. */
-function writeSoon(): void {
-  if (isWriteDue) return;
-  isWriteDue = true;
-  queueMicrotask(() => {
-    isWriteDue = false;
-    try {
-      localStorage.setItem(STORED, JSON.stringify({ of: family(), files: { ...asked, ...toAsk() } }));
-    } catch {
-      // It is full.
-    }
-  });
-}
+const writeSoon = onceABurst(() => {
+  try {
+    localStorage.setItem(STORED, JSON.stringify({ of: family(), files: { ...asked, ...toAsk() } }));
+  } catch {
+    // It is full.
+  }
+});
 
 function family(): string {
   return state.config?.accountId ?? '';
