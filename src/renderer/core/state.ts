@@ -11,6 +11,7 @@ import type {
   NotifySettings,
   StoredDocument,
 } from '../../shared/document';
+import { isRecord } from '../../shared/ops-reducer/foreign';
 import { sharedLists } from '../../shared/ops-reducer/shared-records';
 import { wellFormedList } from '../../shared/well-formed';
 import { _backfillFolderTombstones, ensureFolders } from './records/ensure-folders';
@@ -307,6 +308,7 @@ export const savers = {
   config: saveConfig,
   newsletters: saveNewsletters,
   inbox: saveInbox,
+  listOps: saveListOps,
 };
 
 export type Store = keyof typeof savers;
@@ -371,8 +373,4 @@ async function isWritten(key: string, read: () => unknown, put: typeof saveRecor
     console.error(`Saving "${key}" failed:`, error);
     return false;
   }
-}
-
-function isRecord(value: unknown): value is object {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
 }

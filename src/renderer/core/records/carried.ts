@@ -7,15 +7,7 @@ import { FILES, heldIn, type Held } from '../../../shared/document/files';
 import { provide } from '../hooks';
 import { letGo, whileArriving } from './loose-files';
 import { hasShrunk, shrinks } from './saving';
-import {
-  saveConfig,
-  saveListOps,
-  saveLists,
-  saveLetttersCards,
-  saveNewsletters,
-  savePeople,
-  state,
-} from '../state';
+import { savers, state } from '../state';
 
 declare module '../hooks' {
   interface Hooks {
@@ -25,15 +17,8 @@ declare module '../hooks' {
 }
 
 /** Whose pictures lie apart. Those of moments have files already. */
-const SAVERS = {
-  config: saveConfig,
-  lists: saveLists,
-  people: savePeople,
-  lettersCards: saveLetttersCards,
-  newsletters: saveNewsletters,
-  listOps: saveListOps,
-};
-type Pictured = keyof typeof SAVERS;
+const PICTURED = ['config', 'lists', 'people', 'lettersCards', 'newsletters', 'listOps'] as const;
+type Pictured = (typeof PICTURED)[number];
 
 /** Characters from which on a picture is worth a file. */
 const LONG = 1000;
@@ -49,23 +34,23 @@ let refusedAt = -Infinity;
 const due = new Set<Pictured>();
 
 export function carriedPictures(): void {
-  provide({ setPicturesApart: (key) => void (Object.hasOwn(SAVERS, key) && settle(key as Pictured)) });
+  provide({ setPicturesApart: (key) => void settle(PICTURED.find((each) => each === key)) });
 }
 
 /** What an earlier version, a backup or the last run has left in the records. */
 export async function settleAll(): Promise<void> {
-  await Promise.all(Object.keys(SAVERS).map((key) => settle(key as Pictured)));
+  await Promise.all(PICTURED.map((key) => settle(key)));
 }
 
 /** The record is on disk with its pictures in it, so nothing is lost whenever this ends. */
-async function settle(key: Pictured): Promise<void> {
-  if (due.has(key) || !longIn(key).length || performance.now() - refusedAt < PAUSE) return;
+async function settle(key: Pictured | undefined): Promise<void> {
+  if (!key || due.has(key) || !longIn(key).length || performance.now() - refusedAt < PAUSE) return;
   due.add(key);
   const isShorter = await setApart(key);
   hasShrunk(key);
   due.delete(key);
   if (!due.size) filed = [];
-  if (isShorter) await SAVERS[key]();
+  if (isShorter) await savers[key]();
   // What was to be cleared away meanwhile.
   void letGo();
 }
