@@ -56,12 +56,16 @@ export function keyOfFile(file: string, id: string, ledger: DrainLedger): string
   const name = file.slice(Math.max(file.lastIndexOf('/'), file.lastIndexOf('\\')) + 1);
   if (!name.startsWith('phone-')) return '';
   // The archive cuts long names, and a preview can then be called like its original: the ledger knows better.
-  const edited = mediaKey.edited(id);
-  const keys = [id, mediaKey.proxy(id), edited, mediaKey.proxy(edited)];
-  const known = keys.find((key) => ledger[key] === file);
+  const known = keysOf(id).find((key) => ledger[key] === file);
   if (known) return known;
   const rest = name.startsWith(id, 6) && /^((?:-ed)?(?:-px)?)(?:-\d+)?\.\w+$/.exec(name.slice(6 + id.length));
   return rest ? id + rest[1] : '';
+}
+
+/** All keys that the relay can hold files of a record under. */
+export function keysOf(id: string): string[] {
+  const edited = mediaKey.edited(id);
+  return [id, mediaKey.proxy(id), edited, mediaKey.proxy(edited)];
 }
 
 /** A file on this disk, not a picture that stands in the record itself. */

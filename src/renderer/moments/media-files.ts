@@ -2,9 +2,8 @@
 // its id to them, and let go (`core/records/loose-files`) once the deletion is on disk.
 
 import { FILES, filesIn } from '../../shared/document/files';
-import { mediaKey } from '../../shared/media-objects';
 import { state } from '../core/state';
-import { _drainLedger, _saveDrainLedger } from './drain-ledger';
+import { _drainLedger, _saveDrainLedger, keysOf } from './drain-ledger';
 import { momentById } from './store';
 
 /** What it shows and what came home from a phone for it, its previews too; all that is left when it is gone. */
@@ -13,19 +12,14 @@ export function filesOf(id: string): string[] {
   const record = Object.hasOwn(letters, id) ? letters[id] : momentById(id);
   const files = new Set(filesIn(FILES.moment, record));
   const ledger = _drainLedger();
-  for (const row of rowsOf(id)) if (ledger[row]) files.add(ledger[row]);
+  for (const row of keysOf(id)) if (ledger[row]) files.add(ledger[row]);
   return [...files];
 }
 
 /** Else the next pass would give its media to what is gone. */
 export function forgetDrained(id: string): void {
   const ledger = _drainLedger();
-  const rows = rowsOf(id).filter((row) => Object.hasOwn(ledger, row));
+  const rows = keysOf(id).filter((row) => Object.hasOwn(ledger, row));
   for (const row of rows) delete ledger[row];
   if (rows.length) _saveDrainLedger(ledger);
-}
-
-function rowsOf(id: string): string[] {
-  const edited = mediaKey.edited(id);
-  return [id, mediaKey.proxy(id), edited, mediaKey.proxy(edited)];
 }

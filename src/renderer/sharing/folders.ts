@@ -42,7 +42,7 @@ export function isHiding(folderId: string): boolean {
 
 /** Who sees the folder; a folder without a record is the family's. */
 export function folderVisibility(folderId: string, config = state.config): FolderVisibility {
-  return (has(config.folderVisibility, folderId) && config.folderVisibility?.[folderId]) || {};
+  return own(config.folderVisibility ?? {}, folderId) || {};
 }
 
 export function folderById(folderId: string | null | undefined, config = state.config): Folder | undefined {
@@ -57,8 +57,4 @@ export function isFolderGone(folderId: string): boolean {
 /** A change of a folder can be here before the folder itself, and makes it. */
 export function isMakerKnown(folder: Folder | undefined): boolean {
   return !!folder && !!(folder._role || folder.createdAt || shutSince(folder.id));
-}
-
-function has(map: object | undefined, id: string): boolean {
-  return !!map && Object.hasOwn(map, id);
 }
