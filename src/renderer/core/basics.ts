@@ -39,7 +39,7 @@ export function myRole(): Role {
 
 /** A parent's display name. */
 export function _whoName(role: Role): string {
-  const { parentNames, admin } = state.config ?? {};
+  const { parentNames, admin } = state.config;
   if (role === 'coparent') {
     const partner = state.people.find((person) => person.relationship === 'partner');
     return parentNames?.coparent || partner?.name || 'Co-parent';

@@ -75,7 +75,6 @@ export function _opIsPrivate(op: ListChange | null | undefined): boolean {
       return !!op.folder && (isPrivate(op.folder) || _lcFolderPrivate(op.folder.parentId));
     return false;
   }
-  if (!state.lists) return false;
   if (op.op === 'container') return isPrivate(op.container);
   if (op.op !== 'item') return false;
   if (op.domain === 'notes') return isPrivate(op.item);
@@ -84,7 +83,7 @@ export function _opIsPrivate(op: ListChange | null | undefined): boolean {
 
 /** Whether a letters folder or one above it is private. */
 export function _lcFolderPrivate(folderId: string | null | undefined): boolean {
-  const folders = state.lettersCards?.folders ?? {};
+  const { folders } = state.lettersCards;
   let id = folderId;
   for (let looked = 0; id && looked < DEEPEST_FOLDER; looked++) {
     const folder = folders[id];

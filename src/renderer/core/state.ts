@@ -228,7 +228,6 @@ export function ensureMemory(): void {
 
 /** The notification settings, made with their defaults on first use. They are saved with the next save of `config`. */
 export function _notifyCfg(): NotifySettings {
-  state.config ??= {};
   const settings = (state.config.notify ??= {
     master: true,
     moments: true,
@@ -267,12 +266,12 @@ export function savePeople(): Promise<boolean> {
 
 /** Saves the keys of dismissed e-mails beside the inbox; the answer is the inbox's. */
 export function saveInbox(): Promise<boolean> {
-  void save('dismissedEmails', () => state.dismissedEmails ?? []);
+  void save('dismissedEmails', () => state.dismissedEmails);
   return save('inbox', () => withoutPages(state.inbox));
 }
 
 export function saveNewsletters(): Promise<boolean> {
-  return save('newsletters', () => state.newsletters ?? []);
+  return save('newsletters', () => state.newsletters);
 }
 
 export function saveLists(): Promise<boolean> {

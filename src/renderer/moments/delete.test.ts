@@ -30,7 +30,8 @@ beforeEach(() => {
     (text) => done.push(`asked: ${text}`) > 0,
     (text) => done.push(`told: ${text}`),
   );
-  Object.assign(state, { config: {}, listOps: [], newsletters: [], view: 'settings' });
+  const lettersCards = { folders: {}, items: {} };
+  Object.assign(state, { config: {}, lettersCards, listOps: [], newsletters: [], view: 'settings' });
 });
 afterEach(() => {
   vi.unstubAllGlobals();

@@ -37,7 +37,7 @@ export function _saveDrainLedger(ledger: DrainLedger): void {
 export function _drainedItemPath(id: string): string {
   const ledger = stored();
   const files = [id, mediaKey.proxy(id)].map((key) => ledger[key]).filter((file) => !!file);
-  const items = state.lettersCards?.items ?? {};
+  const { items } = state.lettersCards;
   const letter = Object.hasOwn(items, id) ? items[id] : undefined;
   const isOther = typeof letter?.photo === 'string' && !letter._photoRef && !files.includes(letter.photo);
   return isOther ? '' : (files[0] ?? '');

@@ -8,7 +8,7 @@ import { momentById } from './store';
 
 /** What it shows and what came home from a phone for it, its previews too; all that is left when it is gone. */
 export function filesOf(id: string): string[] {
-  const letters = state.lettersCards?.items ?? {};
+  const letters = state.lettersCards.items;
   const record = Object.hasOwn(letters, id) ? letters[id] : momentById(id);
   const files = new Set(filesIn(FILES.moment, record));
   const ledger = _drainLedger();

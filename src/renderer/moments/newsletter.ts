@@ -33,7 +33,7 @@ export function fateOf({ sent, calledOff, asPdf, scheduledFor = 0 }: Newsletter)
 /** Those that this computer has scheduled: this account's relay has them, or had. */
 export function issuesWaiting(): Newsletter[] {
   const { account: here } = _sync.relay;
-  return (state.newsletters ?? []).filter(
+  return state.newsletters.filter(
     (issue) => fateOf(issue) === 'scheduled' && (issue.account ?? here) === here,
   );
 }
@@ -88,7 +88,7 @@ export async function markNewsletterSent({ items, html, meta }: SentIssue): Prom
   }
   if (html && items.length && meta) {
     const { title, month, year, kidId, scheduledFor, asPdf } = meta;
-    (state.newsletters ??= []).push({
+    state.newsletters.push({
       id: `nl-${now}`,
       sentAt: now,
       title,

@@ -81,7 +81,7 @@ export async function forgetSenderRule(email: string): Promise<boolean> {
  * comes back.
  */
 export function matchSenderRule(from: string): { rule: SenderRule; folder: Folder } | null {
-  const rule = state.memory?.senderRules?.[_senderEmail(from)];
+  const rule = state.memory.senderRules[_senderEmail(from)];
   const folder = rule && state.config.folders?.find(({ id }) => id === rule.folderId);
   return folder ? { rule, folder } : null;
 }

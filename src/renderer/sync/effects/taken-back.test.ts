@@ -46,6 +46,7 @@ beforeEach(() => {
     items: ids.map((id) => ({ id, text: `The ${id}` })),
   };
   Object.assign(state, {
+    lettersCards: { folders: {}, items: {} },
     config: { folders: [{ id: 'f' }], folderReach: { f: 'local' } },
     newsletters: [issue],
     listOps: [],
