@@ -100,10 +100,10 @@ export function tellUnreadable(keys: readonly string[]): void {
   const records = keys.filter((key) => key !== 'pairing');
   if (records.length < keys.length) tellUnpaired();
   if (!records.length) return;
-  const lost = records.map((key) => WORDS[key] ?? key);
+  const lost = new Intl.ListFormat('en-AU').format(records.map((key) => WORDS[key] ?? key));
   openDialog(
     html`<h2>Some of your family’s records couldn’t be read</h2>
-      <p>Kinhaven couldn’t read your ${listed(lost)}, so you see less here than your family has.</p>
+      <p>Kinhaven couldn’t read your ${lost}, so you see less here than your family has.</p>
       <p>
         Nothing was deleted: each damaged file is kept beside the others. Quit Kinhaven and open it again.
         What is still missing then comes back from your family’s phones and other computers, if you have any
@@ -135,8 +135,4 @@ function tellUnpaired(): void {
 function tell(message: Html): void {
   render($('welcome'), html`<div class="empty">${message}</div>`);
   showScreen('s-welcome');
-}
-
-function listed(words: readonly string[]): string {
-  return words.length < 2 ? words.join('') : `${words.slice(0, -1).join(', ')} and ${words.at(-1)}`;
 }
