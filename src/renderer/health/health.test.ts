@@ -147,7 +147,7 @@ test('a record is written, changed into another kind, and read back', async () =
 test('a record has a photo or a document, and none is lost on its way', async () => {
   state.events = [record('r', { photo: 1, title: 'Rash' })];
   renderHealth();
-  expect(text('.health-row .deeds')[0]).toContain('📷 photo on its way');
+  expect(text('.health-row .acts')[0]).toContain('📷 photo on its way');
   open('r');
   press('Save record');
   await settled();
@@ -172,7 +172,7 @@ test('a record has a photo or a document, and none is lost on its way', async ()
   press('Save record');
   await settled();
   expect(state.events[0]).toMatchObject({ photo: '', attachment: scan });
-  expect(text('.health-row .deeds button')[0]).toBe('📄 scan.pdf');
+  expect(text('.health-row .acts button')[0]).toBe('📄 scan.pdf');
 
   open('r');
   let isCopied = (): void => undefined;

@@ -224,7 +224,7 @@ function rowOf(item: Moment): Html {
       <h3>${title}</h3>
       ${summary && html`<p class="facts">${summary}</p>`}
       ${isRecord(item) && text && html`<p class="notes">${lines(text)}</p>`}
-      <p class="deeds">${fileOf(item)} ${deedsOf(item)}</p>
+      <p class="acts">${fileOf(item)} ${deedsOf(item)}</p>
     </div>
   </article>`;
 }
