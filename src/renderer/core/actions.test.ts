@@ -13,8 +13,7 @@ beforeAll(() => {
 });
 beforeEach(() => {
   done.length = 0;
-  document.body.innerHTML = `<div class="modal-veil show" id="veil" data-do="note"><div id="inside"></div></div>
-    <article id="card" role="button" tabindex="0" data-do="note"><button id="edit" data-do="note"><b id="word"></b></button>
+  document.body.innerHTML = `<article id="card" role="button" tabindex="0" data-do="note"><button id="edit" data-do="note"><b id="word"></b></button>
       <button id="off" data-do="note" disabled></button></article>
     <form id="form" data-on-submit="note"><input id="field" data-on-input="note" data-on-enter="note"></form>
     <img id="picture" data-on-error="note">`;
@@ -24,9 +23,9 @@ const at = (id: string): HTMLElement => document.getElementById(id) as HTMLEleme
 const key = (id: string, name: string): boolean =>
   at(id).dispatchEvent(new KeyboardEvent('keydown', { key: name, bubbles: true, cancelable: true }));
 
-test('the innermost control acts, a backdrop only for itself', () => {
-  for (const id of ['word', 'card', 'off', 'inside', 'veil']) at(id).click();
-  expect(done).toEqual(['edit click', 'card click', 'veil click']);
+test('the innermost control acts', () => {
+  for (const id of ['word', 'card', 'off']) at(id).click();
+  expect(done).toEqual(['edit click', 'card click']);
 });
 
 test('the second click of a double click never does what has come under the pointer since the first', () => {

@@ -5,7 +5,7 @@
 //   <input data-on-enter="addTodo">                      Enter in a field
 //
 // and the feature registers it: actions({ deleteMoment(element, event) { … element.dataset.id … } }).
-// Only the innermost named element acts. A dialog's backdrop acts only on a click on itself, not in its dialog.
+// Only the innermost named element acts.
 // A form's submit never leaves the page. An element with `data-awaits="name"` stays `hidden` until that action exists.
 
 import { keepDoubleClicks } from './double-click';
@@ -44,7 +44,7 @@ export function listenForActions(page: Document = document): void {
   page.addEventListener('pointerdown', (event) => (pressed = event.target), true);
   page.addEventListener('click', (event) => {
     const element = closest(event, '[data-do]');
-    if (!element || (isVeil(element) && !onBareVeil(event, element))) return;
+    if (!element) return;
     if (element instanceof HTMLAnchorElement) event.preventDefault();
     if (!isDisabled(element)) perform(element.dataset['do'], element, event);
   });
@@ -91,10 +91,6 @@ let pressed: EventTarget | null = null;
 function closest(event: Event, selector: string): HTMLElement | null {
   // The page itself can be a target and has no `closest`.
   return (event.target as Partial<Element> | null)?.closest?.<HTMLElement>(selector) ?? null;
-}
-
-function isVeil(element: Element): boolean {
-  return element.classList.contains('modal-veil') || element.classList.contains('veil');
 }
 
 function isDisabled(element: HTMLElement): boolean {
