@@ -20,7 +20,6 @@ import { photoEditor } from './photo-editor';
 import { recipes } from './recipes';
 import { search } from './search';
 import { settings, watchNewCode, watchUpdates } from './settings';
-import { askForPass } from './sharing/ask-for-pass';
 import { sync } from './sync';
 import { mediaPublishing } from './sync/media';
 import { drain } from './sync/media/drain';
@@ -30,7 +29,6 @@ import { welcome } from './welcome';
 
 export const features: readonly (() => void)[] = [
   carriedPictures,
-  askForPass,
   sync,
   drain,
   mediaPublishing,

@@ -5,7 +5,6 @@ import { fakeBridge } from '../core/fake-bridge';
 import { provide } from '../core/hooks';
 import { state } from '../core/state';
 import { _sync } from '../core/sync-state';
-import { askForPass } from '../sharing/ask-for-pass';
 import { bumpCalEvent, openBumpChooser, toggleCalDone } from './actions';
 import { calSearch } from './search';
 import { addCalendarEvent, deleteCalendarEvent, mirrorCalEvent } from './store';
@@ -17,7 +16,6 @@ let shown: string[];
 const events = () => state.calendar.events;
 const toasted = () => document.getElementById('toast')?.textContent;
 
-askForPass();
 provide({
   async syncNow() {
     syncs++;

@@ -34,7 +34,6 @@ export interface Hooks {
   settleIn(arrival: Settling): Promise<void>;
   // Sync
   refreshSyncStatus(): Promise<{ active: 'relay' | 'folder' | null }>;
-  activeTransport(): 'relay' | 'folder' | null;
   syncNow(loud: boolean): Promise<void>;
   /** While it is held nothing goes out; done once a pass that was under way has ended. */
   holdSync(isHeld: boolean): Promise<void>;

@@ -67,3 +67,8 @@ export const _sync: SyncState = {
   folder: { paired: false, folder: '' },
   relay: { paired: false, url: '', account: '' },
 };
+
+export function activeTransport(): 'relay' | 'folder' | null {
+  if (_sync.relay.paired) return 'relay';
+  return _sync.folder.paired && _sync.folder.folder ? 'folder' : null;
+}

@@ -1,8 +1,10 @@
 // The quiet sync pass that every local change asks for. The sync engine carries it out; nobody else knows it.
 
 import { attempt } from '../core/basics';
-import { call, provide } from '../core/hooks';
-import { _sync } from '../core/sync-state';
+import { call } from '../core/hooks';
+import { activeTransport } from '../core/sync-state';
+
+export { activeTransport };
 
 const PUSH_WAIT = 1500;
 
@@ -11,18 +13,8 @@ export let _snapDirty = true;
 
 let _pushTimer: ReturnType<typeof setTimeout> | undefined;
 
-/** Joins the page: what stands below this room asks for a pass by name. */
-export function askForPass(): void {
-  provide({ activeTransport });
-}
-
 export function setSnapDirty(dirty: boolean): void {
   _snapDirty = dirty;
-}
-
-export function activeTransport(): 'relay' | 'folder' | null {
-  if (_sync.relay.paired) return 'relay';
-  return _sync.folder.paired && _sync.folder.folder ? 'folder' : null;
 }
 
 /** A shared folder holds all that the family shares, and brings it at each pass: nothing has to be told again there. */

@@ -20,7 +20,7 @@ async function page(records: Record<string, unknown>, answers: Answers = {}) {
   vi.resetModules();
   document.body.innerHTML = `<i class="screen active" id="s-welcome"><i id="welcome"></i></i><i class="screen" id="s-main"></i>
     <i class="view" id="view-timeline"></i><i id="toast"></i><i id="archiveStatus" hidden></i>`;
-  const [{ fakeBridge }, { boot, enterMain }, hooks, { view }, heartbeat, { inboxAddress }] =
+  const [{ fakeBridge }, { boot, enterMain }, hooks, { view }, heartbeat, { inboxAddress }, { _sync }] =
     await Promise.all([
       import('../fake-bridge'),
       import('./boot'),
@@ -28,7 +28,9 @@ async function page(records: Record<string, unknown>, answers: Answers = {}) {
       import('../views'),
       import('./heartbeat'),
       import('../family/family-account'),
+      import('../sync-state'),
     ]);
+  _sync.relay.paired = true;
   const bridge = fakeBridge({
     'storage:get': (key) => records[key] ?? null,
     'storage:first-moments': () => (records['events'] ?? null) as Moment[] | null,
@@ -45,7 +47,6 @@ async function page(records: Record<string, unknown>, answers: Answers = {}) {
     },
     checkEmail: async () => void done.push(`mail at ${new Date().getHours()}`),
     checkMailAtStart: async () => void done.push('mail at the start'),
-    activeTransport: () => 'relay',
     refreshSyncStatus: async () => ({ active: inboxAddress() ? 'relay' : null }),
     syncNow: async () => void done.push('sync'),
   });

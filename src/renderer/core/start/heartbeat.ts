@@ -3,7 +3,7 @@
 
 import { attempt } from '../basics';
 import { call } from '../hooks';
-import { _sync } from '../sync-state';
+import { _sync, activeTransport } from '../sync-state';
 
 const HB_LIVE = 30_000;
 const HB_IDLE = 300_000;
@@ -35,7 +35,7 @@ export function startHeartbeat(): void {
     void attempt('Sync status', lookAgain);
   });
   kinhaven.relay.onPoke(() => {
-    if (poke || !call('activeTransport')) return;
+    if (poke || !activeTransport()) return;
     poke = setTimeout(() => {
       poke = undefined;
       syncQuietly();
@@ -66,14 +66,14 @@ function isVisible(): boolean {
 }
 
 function syncQuietly(): void {
-  if (call('activeTransport')) void attempt('Sync', () => call('syncNow', false));
+  if (activeTransport()) void attempt('Sync', () => call('syncNow', false));
   // A keystore opens without a word to anybody.
   else if (_sync.relay.keystore) void attempt('Sync status', lookAgain);
 }
 
 /** What was written while this computer couldn't sync goes out as soon as it can. */
 async function lookAgain(): Promise<void> {
-  const hadNone = !call('activeTransport');
+  const hadNone = !activeTransport();
   await call('refreshSyncStatus');
-  if (hadNone && call('activeTransport')) await call('syncNow', false);
+  if (hadNone && activeTransport()) await call('syncNow', false);
 }

@@ -7,7 +7,6 @@ import { fakeBridge } from '../../core/fake-bridge';
 import { provide } from '../../core/hooks';
 import { state } from '../../core/state';
 import { _sync } from '../../core/sync-state';
-import { askForPass } from '../../sharing/ask-for-pass';
 import { sync } from '..';
 import { updatePhoneSeen } from './roster-lines';
 import { openSync } from './sheet';
@@ -35,7 +34,6 @@ beforeAll(() => {
   document.body.innerHTML = '<i id="toast"></i><button id="syncPill" class="pill">not synced</button>';
   listenForActions();
   listenForDialogs();
-  askForPass();
   sync();
   provide({ _cpSeatDesk: () => seat });
 });

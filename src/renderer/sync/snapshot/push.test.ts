@@ -4,7 +4,7 @@ import { fakeBridge } from '../../core/fake-bridge';
 import { provide } from '../../core/hooks';
 import { ensureLists, state } from '../../core/state';
 import { _sync } from '../../core/sync-state';
-import { _snapDirty, activeTransport, setSnapDirty } from '../../sharing/ask-for-pass';
+import { _snapDirty, setSnapDirty } from '../../sharing/ask-for-pass';
 import { beAuthor } from '../../sharing/fake-author';
 import { arePhonesBehind, snapshotStep } from './push';
 
@@ -18,7 +18,6 @@ let visibility: () => Promise<Visibility>;
 let meanwhile: () => void;
 
 provide({
-  activeTransport,
   _mediaVisReconcileDesk: () => {
     looks++;
     return visibility();
