@@ -5,7 +5,6 @@ import type { Moment } from '../../shared/document';
 import { uid } from '../core/basics';
 import { state } from '../core/state';
 import { isUnwritten } from '../../shared/moment-words';
-import { tellCaption } from '../moments/store';
 import { tellOfMoment } from '../sharing/once-shared';
 
 /** Adds what isn't there yet: the host answers a photo again for as long as the disk doesn't have its moment. */
@@ -28,7 +27,7 @@ export function fillCaptions(filled: readonly FilledCaption[] = []): number {
     if (!moment || !isUnwritten(moment)) continue;
     moment.text = caption;
     if (captionFrom) moment.captionFrom = captionFrom;
-    tellCaption(moment);
+    tellOfMoment(moment, 'event-cap');
     count++;
   }
   return count;

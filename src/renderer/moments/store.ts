@@ -80,12 +80,7 @@ export async function updateEventText(id: string, text: string, shown?: string):
 export function keepCaption(moment: Moment, text: string, shown = wordsOf(moment)): Promise<boolean> {
   moment.text = withBoth(shown, wordsOf(moment), text);
   moment.editedTs = new Date().toISOString();
-  return keepChange('events', { tell: () => tellCaption(moment), draw: redrawMoments });
-}
-
-/** The moment itself travels only once, so the family's other devices learn its new caption by an op. */
-export function tellCaption(moment: Moment): void {
-  tellOfMoment(moment, 'event-cap');
+  return keepChange('events', { tell: () => tellOfMoment(moment, 'event-cap'), draw: redrawMoments });
 }
 
 export function momentById(id: string | undefined): Moment | undefined {

@@ -8,9 +8,10 @@ import { openDialog } from '../../core/forms/dialogs';
 import { bringPages } from '../../core/records/mail-pages';
 import { html, render, type Html } from '../../core/markup';
 import { _photoSrc } from '../../core/outbox';
-import { momentById, redrawMoments, tellCaption } from '../../moments/store';
+import { momentById, redrawMoments } from '../../moments/store';
 import { state } from '../../core/state';
 import { keepChange } from '../../sharing/change';
+import { tellOfMoment } from '../../sharing/once-shared';
 import { openInboxItem } from './opened';
 
 const VEIL = 'capPickVeil';
@@ -56,7 +57,7 @@ export async function applyCaption(momentId: string): Promise<void> {
   moment.editedTs = new Date().toISOString();
   closeCapPick();
   await keepChange('events', {
-    tell: () => tellCaption(moment),
+    tell: () => tellOfMoment(moment, 'event-cap'),
     draw: redrawMoments,
     say: '✓ Comment added to the caption',
   });
