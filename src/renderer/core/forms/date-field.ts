@@ -135,9 +135,7 @@ export function completed(written: string, isBirthday = false, today = getTodayS
   const [, short, rest = ''] = /^00(\d\d)(-.+)/.exec(written) ?? [];
   if (!short) return /^[1-9]\d{3}-/.test(written) ? written : '';
   const thisYear = Number(today.slice(0, 4));
-  let year = thisYear - (thisYear % 100) + Number(short);
-  if (isBirthday) return `${year}${rest}` > today ? `${year - 100}${rest}` : `${year}${rest}`;
-  if (year - thisYear > 50) year -= 100;
-  if (thisYear - year >= 50) year += 100;
-  return `${year}${rest}`;
+  const year = thisYear - (thisYear % 100) + Number(short);
+  const isOver = isBirthday ? `${year}${rest}` > today : year - thisYear > 50;
+  return `${isOver ? year - 100 : year}${rest}`;
 }
