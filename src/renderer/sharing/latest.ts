@@ -64,8 +64,7 @@ export function asFarAsNew(op: Fields): Fields | null {
 
 /** Whether anything that the op brings was changed here later. */
 export function isLaterHere(op: Fields): boolean {
-  const kind = kindOf(op);
-  if (!kind) return false;
+  const kind = kindOf(op)!;
   const about = kind.about(op);
   const { photoEditedAt = 0 } = (about.home as Moment | undefined) ?? {};
   if (op.kind === 'photo-edit' && !bringsDay(op) && photoEditedAt > asTime(op.editedAt)) return true;
@@ -111,8 +110,7 @@ export function noteChange(op: Fields): Store[] {
 
 /** When the fields that an op brings were changed here last, for a full copy. */
 export function timesOf(op: Fields): Times {
-  const kind = kindOf(op);
-  if (!kind) return {};
+  const kind = kindOf(op)!;
   const about = kind.about(op);
   return Object.fromEntries(placesIn(op, kind).map((place) => [place, knownAt(kind, about, place)]));
 }
@@ -121,8 +119,7 @@ export function timesOf(op: Fields): Times {
 export function stampChange(change: object): Milliseconds {
   const op = change as Fields;
   if (isOfFullCopy(op)) return 0;
-  const kind = kindOf(op);
-  if (!kind) return changeTime();
+  const kind = kindOf(op)!;
   const about = kind.about(op);
   const records = op.kind === 'list-op' ? [recordIn(op), heldInList(op)] : [];
   const deleted = op.op === 'delContainer' ? itemsOnList(op) : [];
