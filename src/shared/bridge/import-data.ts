@@ -174,7 +174,7 @@ interface Ingest {
 export const importData = area<ImportDataArea>()({
   pickSource: request('import:pick-source'),
   scanDownloads: request('import:scan-downloads'),
-  inspect: request('import:inspect', (srcPath: string): [{ srcPath: string }] => [{ srcPath }]),
+  inspect: request('import:inspect', (srcPath: string) => [{ srcPath }]),
   ingest: request(
     'import:ingest',
     (srcPath: string, folderName: string, cloud?: ImportCloudChoice): [Ingest] => [

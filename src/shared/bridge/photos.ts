@@ -66,15 +66,12 @@ export interface PhotosArea {
 export const photos = area<PhotosArea>()({
   pickAndImport: request('photos:pick-and-import'),
   importPaths: request('photos:import-paths', (paths: string[]) => [{ paths }]),
-  saveDataUrl: request(
-    'photos:save-data-url',
-    (dataUrl: string, name?: string): [{ dataUrl: string; name?: string }] => [{ dataUrl, name }],
-  ),
+  saveDataUrl: request('photos:save-data-url', (dataUrl: string, name?: string) => [{ dataUrl, name }]),
   isThere: request('photos:is-there'),
   thumb: request('photo:thumb', (path: string, options?: ThumbOptions) => [{ path, ...options }]),
   saveAttachment: request(
     'attachment:save',
-    (buffer: Bytes, name: string, mimeType?: string, category?: string): [Saved & { buffer: Bytes }] => [
+    (buffer: Bytes, name: string, mimeType?: string, category?: string) => [
       { buffer, name, mimeType, category },
     ],
   ),

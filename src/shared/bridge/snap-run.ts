@@ -263,16 +263,13 @@ export interface SnapRunArea {
 }
 
 export const snapRun = area<SnapRunArea>()({
-  create: request('snap:run-create', (paths: string[]): [{ paths: string[] }] => [{ paths }]),
-  start: request('snap:run-start', (runId: string): [{ runId: string }] => [{ runId }]),
-  pause: request('snap:run-pause', (runId: string): [{ runId: string }] => [{ runId }]),
-  continue: request(
-    'snap:run-continue',
-    (runId: string, options?: { retryHeld?: boolean }): [{ runId: string; retryHeld: boolean }] => [
-      { runId, retryHeld: Boolean(options?.retryHeld) },
-    ],
-  ),
-  close: request('snap:run-close', (runId: string): [{ runId: string }] => [{ runId }]),
+  create: request('snap:run-create', (paths: string[]) => [{ paths }]),
+  start: request('snap:run-start', (runId: string) => [{ runId }]),
+  pause: request('snap:run-pause', (runId: string) => [{ runId }]),
+  continue: request('snap:run-continue', (runId: string, options?: { retryHeld?: boolean }) => [
+    { runId, retryHeld: Boolean(options?.retryHeld) },
+  ]),
+  close: request('snap:run-close', (runId: string) => [{ runId }]),
   resume: request('snap:run-resume'),
   status: request('snap:run-status', (runId?: string): [{ runId?: string }] => [{ runId }]),
   onProgress: event('snap:progress'),

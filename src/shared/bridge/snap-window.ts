@@ -105,6 +105,6 @@ export const snapWindow = area<SnapWindowArea>()({
   open: request('snap:window-open', (runId?: string): [{ runId?: string }] => [{ runId }]),
   close: request('snap:window-close'),
   status: request('snap:window-status'),
-  retry: request('snap:window-retry', (n: number): [{ n: number }] => [{ n }]),
+  retry: request('snap:window-retry', (n: number) => [{ n }]),
   onEvent: event('snap:window'),
 });
