@@ -4,8 +4,7 @@
 import type { RelayAnswer } from '../../shared/bridge/relay-rail';
 import { $, toast } from '../core/basics';
 import { _copyText } from '../core/clipboard';
-import { titled } from '../core/forms/dialog-title';
-import { openDialog, type Dialog } from '../core/forms/dialogs';
+import { openDialog, titled, type Dialog } from '../core/forms/dialogs';
 import { html, type Html } from '../core/markup';
 import { saveConfig, state } from '../core/state';
 import { refresh } from '../core/views';

@@ -2,8 +2,7 @@
 
 import type { Folder } from '../../shared/document';
 import { toast } from '../core/basics';
-import { titled } from '../core/forms/dialog-title';
-import { openDialog, type Dialog } from '../core/forms/dialogs';
+import { openDialog, titled, type Dialog } from '../core/forms/dialogs';
 import { ensureFolders } from '../core/records/ensure-folders';
 import { FOLDER_TYPES, guessFolderIcon } from '../core/records/folder-types';
 import { html, update, type Html } from '../core/markup';

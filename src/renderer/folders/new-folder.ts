@@ -1,8 +1,7 @@
 // The dialog that makes a folder: a name, and a sign that follows the name until somebody picks one.
 
 import { toast } from '../core/basics';
-import { titled } from '../core/forms/dialog-title';
-import { openDialog, type Dialog } from '../core/forms/dialogs';
+import { openDialog, titled, type Dialog } from '../core/forms/dialogs';
 import { FOLDER_ICON_CHOICES, guessFolderIcon } from '../core/records/folder-types';
 import { html, update } from '../core/markup';
 import { state } from '../core/state';

@@ -2,8 +2,7 @@
 
 import type { FolderVisibility, Person } from '../../shared/document';
 import { toast } from '../core/basics';
-import { titled } from '../core/forms/dialog-title';
-import { openDialog, type Dialog } from '../core/forms/dialogs';
+import { openDialog, titled, type Dialog } from '../core/forms/dialogs';
 import { chip } from '../core/forms/fields';
 import { html, update, type Html } from '../core/markup';
 import { state } from '../core/state';

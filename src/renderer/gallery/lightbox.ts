@@ -3,8 +3,7 @@
 import type { Moment } from '../../shared/document';
 import { kidById, toast, valueOf } from '../core/basics';
 import { fmtWhen } from '../core/dates';
-import { titled } from '../core/forms/dialog-title';
-import type { Dialog } from '../core/forms/dialogs';
+import { titled, type Dialog } from '../core/forms/dialogs';
 import { wordsWritten } from '../core/forms/dictation';
 import { dictated } from '../core/forms/fields';
 import { call } from '../core/hooks';

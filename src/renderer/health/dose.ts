@@ -1,8 +1,7 @@
 // Logging a dose in two taps, also at three in the night.
 
 import { $, toast, valueOf } from '../core/basics';
-import { titled } from '../core/forms/dialog-title';
-import { openDialog, type Dialog } from '../core/forms/dialogs';
+import { openDialog, titled, type Dialog } from '../core/forms/dialogs';
 import { html } from '../core/markup';
 import { suggestAgain } from '../core/views';
 import { addEvent, saidOf } from '../moments/store';

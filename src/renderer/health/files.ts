@@ -1,8 +1,7 @@
 // Opening what is attached to a health record.
 
 import { toast } from '../core/basics';
-import { titled } from '../core/forms/dialog-title';
-import { openDialog } from '../core/forms/dialogs';
+import { openDialog, titled } from '../core/forms/dialogs';
 import { html } from '../core/markup';
 import { _photoSrc } from '../core/outbox';
 import { pictureOf } from '../moments/picture';

@@ -1,7 +1,6 @@
 // "Move to…": the picker that puts a letter or card into another folder.
 
-import { titled } from '../core/forms/dialog-title';
-import { openDialog, type Dialog } from '../core/forms/dialogs';
+import { openDialog, titled, type Dialog } from '../core/forms/dialogs';
 import { call } from '../core/hooks';
 import { html, type Html } from '../core/markup';
 import { state } from '../core/state';

@@ -3,8 +3,7 @@
 import type { Moment } from '../../shared/document';
 import { toast, uid, valueOf } from '../core/basics';
 import { writeDate } from '../core/dates';
-import { titled } from '../core/forms/dialog-title';
-import type { Dialog } from '../core/forms/dialogs';
+import { titled, type Dialog } from '../core/forms/dialogs';
 import { html } from '../core/markup';
 import { state } from '../core/state';
 import { openWriting } from '../core/forms/writing-dialog';

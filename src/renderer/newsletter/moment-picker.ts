@@ -2,8 +2,7 @@
 
 import type { Moment } from '../../shared/document';
 import { toast } from '../core/basics';
-import { titled } from '../core/forms/dialog-title';
-import { openDialog, type Dialog } from '../core/forms/dialogs';
+import { openDialog, titled, type Dialog } from '../core/forms/dialogs';
 import { html, update, type Html } from '../core/markup';
 import { mediaUrl } from '../core/media-url';
 import { _photoSrc } from '../core/outbox';

@@ -3,8 +3,7 @@
 import type { Person } from '../../shared/document';
 import { $, toast } from '../core/basics';
 import { _copyText } from '../core/clipboard';
-import { titled } from '../core/forms/dialog-title';
-import { openDialog, type Dialog } from '../core/forms/dialogs';
+import { openDialog, titled, type Dialog } from '../core/forms/dialogs';
 import { html, render, update, type Html } from '../core/markup';
 import { askText } from '../core/forms/small-forms';
 import { state } from '../core/state';

@@ -3,8 +3,7 @@
 import type { Child } from '../../shared/document';
 import { $, toast, valueOf } from '../core/basics';
 import { dateField, datesAreWhole, dayIn } from '../core/forms/date-field';
-import { titled } from '../core/forms/dialog-title';
-import { openConfirm, type Dialog } from '../core/forms/dialogs';
+import { openConfirm, titled, type Dialog } from '../core/forms/dialogs';
 import { call } from '../core/hooks';
 import { html, render, type Html } from '../core/markup';
 import { mediaUrl } from '../core/media-url';

@@ -3,8 +3,7 @@
 import type { RecipeItem } from '../../shared/document';
 import { valueOf } from '../core/basics';
 import { changedFields } from '../core/forms/changed-fields';
-import { titled } from '../core/forms/dialog-title';
-import type { Dialog } from '../core/forms/dialogs';
+import { titled, type Dialog } from '../core/forms/dialogs';
 import { html, type Html } from '../core/markup';
 import { _photoSrc } from '../core/outbox';
 import { state } from '../core/state';

@@ -3,8 +3,7 @@
 import type { SharedPage } from '../../shared/bridge/relay-rail';
 import { $, toast } from '../core/basics';
 import { writeDate } from '../core/dates';
-import { titled } from '../core/forms/dialog-title';
-import { ask, openDialog } from '../core/forms/dialogs';
+import { ask, openDialog, titled } from '../core/forms/dialogs';
 import { html, render, type Html } from '../core/markup';
 import { _sendBlockedByLockout } from '../notices/blocked-send';
 

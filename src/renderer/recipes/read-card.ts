@@ -2,8 +2,7 @@
 
 import type { RecipeItem } from '../../shared/document';
 import { $ } from '../core/basics';
-import { titled } from '../core/forms/dialog-title';
-import { openDialog } from '../core/forms/dialogs';
+import { openDialog, titled } from '../core/forms/dialogs';
 import { html, type Html } from '../core/markup';
 import { _recipeShareHtmlDesk } from './page/card';
 import { RCD_PAGE_CONTENT_W } from './page/look';

@@ -1,8 +1,7 @@
 // A recipe or a folder as a public page: whoever has its link can open it, for a year or until it is taken down.
 
 import { toast } from '../core/basics';
-import { titled } from '../core/forms/dialog-title';
-import { openDialog } from '../core/forms/dialogs';
+import { openDialog, titled } from '../core/forms/dialogs';
 import { html } from '../core/markup';
 import { _sendBlockedByLockout } from '../notices/blocked-send';
 import { byHand } from '../sharing/door';

@@ -2,8 +2,7 @@
 // is written on both stays.
 
 import { toast, valueOf } from '../core/basics';
-import { titled } from '../core/forms/dialog-title';
-import { type Dialog } from '../core/forms/dialogs';
+import { titled, type Dialog } from '../core/forms/dialogs';
 import { html } from '../core/markup';
 import { askText } from '../core/forms/small-forms';
 import { openWriting } from '../core/forms/writing-dialog';

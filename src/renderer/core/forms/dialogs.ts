@@ -55,6 +55,14 @@ export function openDialog(content: Html, options: DialogOptions = {}): Dialog {
   return { veil, card, close };
 }
 
+/** A dialog's heading with the × that closes it. */
+export function titled(title: string, id?: string): Html {
+  return html`<div class="titled">
+    <h2 ${id && html`id="${id}"`}>${title}</h2>
+    <button class="sign" data-do="closeDialog" aria-label="Close">×</button>
+  </div>`;
+}
+
 /** Makes a dialog that stays in the page, hidden until `showDialog`. Fields keep what was typed between two openings. */
 export function keepDialog(id: string, content: Html, options: DialogOptions = {}): Dialog {
   const veil = makeVeil(content, options);

@@ -3,8 +3,7 @@
 import type { Moment } from '../../../shared/document';
 import { cleanEmailContent } from '../../../shared/mail-text';
 import { $, toast } from '../../core/basics';
-import { titled } from '../../core/forms/dialog-title';
-import { openDialog } from '../../core/forms/dialogs';
+import { openDialog, titled } from '../../core/forms/dialogs';
 import { bringPages } from '../../core/records/mail-pages';
 import { html, render, type Html } from '../../core/markup';
 import { _photoSrc } from '../../core/outbox';
