@@ -2,9 +2,8 @@
 // goes by what the first steps of the family noted.
 
 import { saveConfig, state } from '../core/state';
-import { _sync } from '../core/sync-state';
+import { _sync, activeTransport } from '../core/sync-state';
 import { refresh } from '../core/views';
-import { activeTransport } from '../sharing/ask-for-pass';
 import { keepsArchive } from '../sharing/stays-here';
 
 export interface Seat {

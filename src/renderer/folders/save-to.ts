@@ -14,7 +14,7 @@ import { _archiveOfferMoment } from '../moments/archive-offer';
 import { fateOfMoment } from '../moments/newsletter';
 import { isNewsletterReady } from '../moments/readiness';
 import { momentById, redrawMoments, saidOf, saidOfChange } from '../moments/store';
-import { activeTransport } from '../sharing/ask-for-pass';
+import { activeTransport } from '../core/sync-state';
 import { keepChange, NOT_SAVED } from '../sharing/change';
 import { folderById } from '../sharing/folders';
 import { mayLeave } from '../sharing/push-set';

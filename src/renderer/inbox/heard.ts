@@ -1,9 +1,8 @@
 // Whether this computer has heard what the family did with its mail while it was away. The relay alone tells too little: that
 // an e-mail was dealt with, and not that a parent has taken it back since.
 
-import { _sync } from '../core/sync-state';
+import { _sync, activeTransport } from '../core/sync-state';
 import { _bgWork } from '../notices/background-work';
-import { activeTransport } from '../sharing/ask-for-pass';
 
 /** Longer than the longest break between two sync passes. */
 const RECENT_MS = 20 * 60_000;

@@ -4,8 +4,6 @@ import { attempt } from '../core/basics';
 import { call } from '../core/hooks';
 import { activeTransport } from '../core/sync-state';
 
-export { activeTransport };
-
 const PUSH_WAIT = 1500;
 
 /** Whether the phones' snapshot must be written again. A page begins with a stale one. */

@@ -6,8 +6,7 @@ import { asTime, isRecord, own, type Fields } from '../../shared/ops-reducer/for
 import { _otherParentName, HERE_ONLY, saysHereOnly, toast } from '../core/basics';
 import { call } from '../core/hooks';
 import { state } from '../core/state';
-import { _sync } from '../core/sync-state';
-import { activeTransport } from './ask-for-pass';
+import { _sync, activeTransport } from '../core/sync-state';
 import { _folderIsAdminOnly, _folderIsLocalOnly } from './folders';
 import { mayLeave } from './push-set';
 

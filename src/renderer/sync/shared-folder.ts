@@ -8,10 +8,10 @@ import type { Result } from '../../shared/result';
 import { myRole } from '../core/basics';
 import { inSlices } from '../core/breath';
 import { state } from '../core/state';
-import { _sync } from '../core/sync-state';
+import { _sync, activeTransport } from '../core/sync-state';
 import { markOf } from '../core/text-mark';
 import { isOfFullCopy } from '../sharing/about';
-import { activeTransport, syncPushSoon } from '../sharing/ask-for-pass';
+import { syncPushSoon } from '../sharing/ask-for-pass';
 import { forBothParents } from '../sharing/door';
 import { buildSeedCorpus } from './seed-corpus';
 

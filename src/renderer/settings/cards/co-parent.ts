@@ -3,9 +3,8 @@
 import { _otherParentName } from '../../core/basics';
 import { html, type Html } from '../../core/markup';
 import { state } from '../../core/state';
-import { _sync } from '../../core/sync-state';
+import { _sync, activeTransport } from '../../core/sync-state';
 import { _refreshCpSeat, hasCoParent, isInviteWaiting, knownSeat } from '../../co-parent/seat';
-import { activeTransport } from '../../sharing/ask-for-pass';
 import { keepsArchive } from '../../sharing/stays-here';
 import { entry, line, type Card, twoLines } from '../card';
 import { armRevokeCoParent, changeFamilyKey } from '../co-parent-access';

@@ -5,7 +5,7 @@ import { isRegistered } from '../../core/family/family-account';
 import { openDialog } from '../../core/forms/dialogs';
 import { html, type Html } from '../../core/markup';
 import { HOST, state } from '../../core/state';
-import { activeTransport } from '../../sharing/ask-for-pass';
+import { activeTransport } from '../../core/sync-state';
 import { relayShowAccept } from './relay-pane';
 import { closeSync, openSync } from './sheet';
 

@@ -2,8 +2,7 @@
 
 import { $ } from '../../core/basics';
 import { fmtWhen } from '../../core/dates';
-import { _sync } from '../../core/sync-state';
-import { activeTransport } from '../../sharing/ask-for-pass';
+import { _sync, activeTransport } from '../../core/sync-state';
 import { keepsArchive } from '../../sharing/stays-here';
 import { drawKeystore } from './keystore-line';
 import { notInStep, sayStatus, withoutConnection } from '../status';
