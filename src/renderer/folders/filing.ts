@@ -3,7 +3,7 @@
 import type { FilingMeta, LettersItem, Moment } from '../../shared/document';
 import { asTime } from '../../shared/ops-reducer/foreign';
 import { _opIsPrivate, _photoSrc, emitListOp, emitSyncOp } from '../core/outbox';
-import { ensureLettersCards, saveLetttersCards, state } from '../core/state';
+import { saveLetttersCards, state } from '../core/state';
 import { tellOutboxOfMove } from '../moments/archive-offer';
 import { _addedAt, wordsOf } from '../moments/moment';
 import { goneAt } from '../sharing/gone';
@@ -48,7 +48,6 @@ export function tellFiling(moment: Moment, folderId: string | null, meta?: Filin
 }
 
 async function fileAsCard(moment: Moment, received: boolean): Promise<boolean> {
-  ensureLettersCards();
   const { items } = state.lettersCards;
   const id = moment.lcItemId || letterCardId(moment);
   const held = Object.hasOwn(items, id) ? items[id] : undefined;

@@ -4,14 +4,13 @@ import type { LettersFolder } from '../../shared/document';
 import { $ } from '../core/basics';
 import { html, update, type Html } from '../core/markup';
 import { _lcFolderPrivate } from '../core/outbox';
-import { ensureLettersCards, state } from '../core/state';
+import { state } from '../core/state';
 import { isShared } from '../sharing/scopes';
 import { hidingWords, isMadeHere } from '../sharing/stays-here';
 import { itemCard } from './item-card';
 import { _lcCount, _lcCrumbs, _lcFolders, _lcItems, lettersFolder } from './tree';
 
 export function renderLetters(): void {
-  ensureLettersCards();
   const here = lettersFolder(state.letterFolderId);
   const folderId = here?.id ?? null;
   state.letterFolderId = folderId;

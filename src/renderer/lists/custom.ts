@@ -4,7 +4,7 @@ import type { CustomList } from '../../shared/document';
 import { ask } from '../core/forms/dialogs';
 import { _lid } from '../core/outbox';
 import { askText } from '../core/forms/small-forms';
-import { ensureLists, state } from '../core/state';
+import { state } from '../core/state';
 import { dropTyped } from '../core/forms/writing';
 import { listsChanged } from './changed';
 
@@ -20,7 +20,6 @@ export async function openNewCustomListModal(): Promise<void> {
 }
 
 export async function createCustomList(name: string): Promise<void> {
-  ensureLists();
   const now = Date.now();
   const id = `custom-${now}`;
   state.lists.custom[id] = { name, items: [], createdAt: now };

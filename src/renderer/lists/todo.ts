@@ -7,7 +7,7 @@ import { changedFields } from '../core/forms/changed-fields';
 import { writeDate } from '../core/dates';
 import { _lid, emitListOp } from '../core/outbox';
 import { openMiniForm } from '../core/forms/small-forms';
-import { ensureLists, state, writeLater } from '../core/state';
+import { state, writeLater } from '../core/state';
 import { refresh } from '../core/views';
 import { keepChange, stamp } from '../sharing/change';
 import { listsChanged } from './changed';
@@ -50,7 +50,6 @@ export function curTodoList(): ListContainer | null {
 
 /** Makes a list when there is none. On disk at once: forgotten, it would be made again beside what the phones have. */
 export function _ensureTodoList(): ListContainer {
-  ensureLists();
   const current = curTodoList();
   if (current) return current;
   const container: ListContainer = {

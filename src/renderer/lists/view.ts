@@ -2,7 +2,7 @@
 
 import { $ } from '../core/basics';
 import { html, update, type Html } from '../core/markup';
-import { ensureLists, state } from '../core/state';
+import { state } from '../core/state';
 import { renderCustomListView } from './custom-view';
 import { renderNotes } from './notes-view';
 import { archiveLine, head } from './parts';
@@ -12,7 +12,6 @@ import { renderTodo } from './todo-view';
 const TABS = { todo: '✅ To-Do', shopping: '🛒 Shopping', notes: '🗒 Notes' };
 
 export function renderLists(): void {
-  ensureLists();
   // Recipes stood here once.
   if (!state.listsTab || state.listsTab === 'recipes') state.listsTab = 'todo';
   update(

@@ -5,7 +5,7 @@ import { _wishlistNoteHtml, _wlLinkCard, titleFor } from '../../shared/wishlist-
 import { $ } from '../core/basics';
 import { chip } from '../core/forms/fields';
 import { html, ownMarkup, type Html } from '../core/markup';
-import { saveConfig, ensureLists, state } from '../core/state';
+import { saveConfig, state } from '../core/state';
 import { keepsArchive } from '../sharing/stays-here';
 import { archiveLine, drawLists, head, leftOver, listCard, listRow, pillLabel, scopeButton } from './parts';
 import {
@@ -18,7 +18,6 @@ import {
 } from './wishlist';
 
 export function renderWishlistView(): void {
-  ensureLists();
   _wishlistSeedDefaultsDesk();
   nameParentsList();
   const { lists, items } = state.lists.wishlist;

@@ -5,7 +5,7 @@ import type { ListContainer, WishlistItem } from '../../shared/document';
 import { ask } from '../core/forms/dialogs';
 import { _lid, emitListOp } from '../core/outbox';
 import { openMiniForm } from '../core/forms/small-forms';
-import { ensureLists, state } from '../core/state';
+import { state } from '../core/state';
 import { dropTyped } from '../core/forms/writing';
 import { keepChange, stamp } from '../sharing/change';
 import { isFamilyOnItsWay, tellOfFirstList } from '../sharing/first-lists';
@@ -36,7 +36,6 @@ export function _wishlistSeedMembersDesk(): Member[] {
 export function _wishlistSeedDefaultsDesk(): boolean {
   const { config } = state;
   if (!config || config.wishlistSeeded) return false;
-  ensureLists();
   const { lists } = state.lists.wishlist;
   const isNew = !lists.length;
   if (isNew && isFamilyOnItsWay()) return false;

@@ -7,7 +7,7 @@
 import type { ListContainer, RecipeItem } from '../../shared/document';
 import { letGo } from '../core/records/loose-files';
 import { _lid, emitListOp } from '../core/outbox';
-import { ensureLists, state } from '../core/state';
+import { state } from '../core/state';
 import { refresh } from '../core/views';
 import { keepChange, stamp } from '../sharing/change';
 import { tellOfFirstList } from '../sharing/first-lists';
@@ -33,7 +33,6 @@ export function recipesChanged(done = ''): Promise<boolean> {
 export function _recipeSeedDefaultsDesk(): boolean {
   const { config } = state;
   if (!config || config.recipesSeeded) return false;
-  ensureLists();
   const { lists } = state.lists.recipes;
   const isNew = !lists.length;
   config.recipesSeeded = true;

@@ -4,7 +4,7 @@ import type { ListContainer, RecipeItem } from '../../shared/document';
 import { $ } from '../core/basics';
 import { chip } from '../core/forms/fields';
 import { html, update, type Html } from '../core/markup';
-import { ensureLists, saveConfig, state } from '../core/state';
+import { saveConfig, state } from '../core/state';
 import { archiveLine, head, pillLabel, scopeButton } from '../lists/parts';
 import { linesOf } from './page/text';
 import {
@@ -20,7 +20,6 @@ import {
 import { makeThumbs, thumbOf } from './thumb';
 
 export function renderRecipesView(): void {
-  ensureLists();
   _recipeSeedDefaultsDesk();
   const { lists, items } = state.lists.recipes;
   const current = curRecipeList();

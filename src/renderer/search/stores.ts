@@ -5,7 +5,7 @@ import type { Child, InboxItem, LettersItem, ListContainer, Newsletter, Person }
 import { kidById } from '../core/basics';
 import { ageOf, writeDate } from '../core/dates';
 import { ensureFolders } from '../core/records/ensure-folders';
-import { ensureLettersCards, ensureLists, state } from '../core/state';
+import { state } from '../core/state';
 import { folderItemCounts } from '../folders/rules';
 import { pathOf } from '../letters/tree';
 import { fmtDue } from '../lists/todo';
@@ -45,7 +45,6 @@ function keyOf(address = ''): string {
 }
 
 export function letterRecords(): SearchRecord[] {
-  ensureLettersCards();
   return Object.values(state.lettersCards.items).map(letterRecord);
 }
 
@@ -67,7 +66,6 @@ function letterRecord(item: LettersItem): SearchRecord {
 }
 
 export function listRecords(): SearchRecord[] {
-  ensureLists();
   const { todo, shopping, notes, recipes, custom } = state.lists;
   const listed = (
     [icon, title, subtitle]: readonly [string, string, string],

@@ -6,7 +6,7 @@ import { asId, asTime, mapIn, type Fields } from '../../shared/ops-reducer/forei
 import { isCarried } from '../../shared/document/carried';
 import { myRole } from '../core/basics';
 import { _lcWireItem, _opIsPrivate, _photoFlag, _photoSrc } from '../core/outbox';
-import { ensureLettersCards, ensureLists, state } from '../core/state';
+import { state } from '../core/state';
 import { isOfFullCopy } from '../sharing/about';
 import { _cpSharedFolders } from '../sharing/folders';
 import { goneAt } from '../sharing/gone';
@@ -29,8 +29,6 @@ export type Op = { id: string; kind: string } & Record<string, unknown>;
 
 /** Small things first: they are there even when a later batch of photos breaks off. */
 export async function buildSeedCorpus(): Promise<Fields[]> {
-  ensureLists();
-  ensureLettersCards();
   // Their pictures take the host a while. Nobody can hide anything between what follows then.
   for (const { photo } of [...state.family, ...Object.values(state.lettersCards.items)])
     if (isFile(photo)) await small(photo);

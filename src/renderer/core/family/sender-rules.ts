@@ -6,7 +6,7 @@ import { _senderEmail } from '../../../shared/mail-text';
 import { toast } from '../basics';
 import { call } from '../hooks';
 import { _lid, emitListOp } from '../outbox';
-import { ensureMemory, saveMemory, state } from '../state';
+import { saveMemory, state } from '../state';
 import { refresh } from '../views';
 
 declare module '../hooks' {
@@ -27,7 +27,6 @@ export function learnSenderFolder(
 ): void {
   const email = _senderEmail(from);
   if (!email || !folderId || !folderName) return;
-  ensureMemory();
   const known = state.memory.senderRules[email];
   const now = Date.now();
   const named = child && !/^(everyone|family|all)$/i.test(child) ? child : null;
@@ -61,7 +60,6 @@ export function childOfRule({ child, childId }: SenderRule): string {
 
 /** Answers whether the disk took it. */
 export async function forgetSenderRule(email: string): Promise<boolean> {
-  ensureMemory();
   if (!Object.hasOwn(state.memory.senderRules, email)) return true;
   emitListOp({ domain: 'memory', op: 'memdel', email });
   delete state.memory.senderRules[email];

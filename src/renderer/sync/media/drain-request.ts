@@ -5,7 +5,7 @@ import type { DrainOptions } from '../../../shared/bridge/relay-drain';
 import type { Moment } from '../../../shared/document';
 import { mediaKey } from '../../../shared/media-objects';
 import { inSlices } from '../../core/breath';
-import { ensureLettersCards, state } from '../../core/state';
+import { state } from '../../core/state';
 import { _drainedKey, _drainLedger, fileIn, keyOfFile, type DrainLedger } from '../../moments/drain-ledger';
 import { _clipWaiting } from '../../moments/waiting-clip';
 import { goneIds } from '../../sharing/gone';
@@ -20,7 +20,6 @@ export interface DrainPlan {
 export async function planDrain(
   came: Iterable<readonly [key: string, path: string]> = [],
 ): Promise<DrainPlan> {
-  ensureLettersCards();
   const ledger = _drainLedger();
   const have = _drainLedger();
   const heal: DrainLedger = {};

@@ -4,7 +4,7 @@
 import type { Lists, Moment, SharedListItems } from '../../../shared/document';
 import { asId } from '../../../shared/ops-reducer/foreign';
 import { carriedIn } from '../../core/records/carried';
-import { ensureLettersCards, ensureLists, state } from '../../core/state';
+import { state } from '../../core/state';
 import { mayLeave } from '../../sharing/push-set';
 import { knownNames } from '../seed-corpus';
 import { kidRows } from './build';
@@ -24,8 +24,6 @@ const PATHS = /"(?:\/(?:Users|home|var|private)\/|[A-Za-z]:(?:\/|\\\\))/;
 
 /** `flipAt` is the stamp by which the phones know the documents of one handover. */
 export async function buildFlipPayload(flipAt: number) {
-  ensureLists();
-  ensureLettersCards();
   const stored = await kinhaven.calendar.get();
   const names = knownNames() ?? { admin: '', coparent: '' };
   const fs = {

@@ -2,7 +2,7 @@
 
 import type { ListContainer, SharedListItems } from '../../../shared/document';
 import { _lcFolderPrivate, _photoSrc } from '../../core/outbox';
-import { ensureLettersCards, ensureLists, state } from '../../core/state';
+import { state } from '../../core/state';
 import { isShared } from '../../sharing/scopes';
 
 const DONE_TODOS = 80;
@@ -12,8 +12,6 @@ const NOTES = 200;
 const LETTERS = 200;
 
 export function snapshotLists() {
-  ensureLists();
-  ensureLettersCards();
   const { recipes, wishlist, notes } = state.lists;
   return {
     todo: todos(),

@@ -2,7 +2,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { fakeBridge } from '../../core/fake-bridge';
 import { provide } from '../../core/hooks';
-import { ensureLists, state } from '../../core/state';
+import { ensureLettersCards, ensureLists, state } from '../../core/state';
 import { _sync } from '../../core/sync-state';
 import { _snapDirty, setSnapDirty } from '../../sharing/ask-for-pass';
 import { beAuthor } from '../../sharing/fake-author';
@@ -45,6 +45,7 @@ beforeEach(async () => {
   });
   state.config = { referralCode: 'A', familyName: 'first' };
   ensureLists();
+  ensureLettersCards();
   _sync.relay = { paired: true, url: '', account: '' };
   setSnapDirty(true);
   await beAuthor();
