@@ -196,7 +196,7 @@ function startOwnScreen(): Html {
 function optionOf(mode: Mode): Html {
   const { title, text } = OPTIONS[mode];
   return html`<div class="card option">
-    <label>
+    <label class="tick">
       <input type="radio" name="soMode" value="${mode}" data-on-change="_soPick" />
       <span><b>${title}</b><span>${text}</span></span>
     </label>
