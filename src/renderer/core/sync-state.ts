@@ -1,7 +1,7 @@
 // What the page last heard from the host about syncing. The sync engine writes it, the notice of a lost access that loss, and
 // `sharing/author` whether a phone leads; everybody may read it.
 
-import type { KeystoreTrouble } from '../../shared/bridge/secrets';
+import type { RelayStatus } from '../../shared/bridge/relay-account';
 import type { Milliseconds } from '../../shared/document';
 
 export interface SyncState {
@@ -37,30 +37,8 @@ export interface SyncState {
   phoneLeads?: boolean;
 }
 
-export interface RelayState {
-  paired: boolean;
-  url: string;
-  account: string;
-  /** Why this computer can't open what let it into its family. */
-  keystore?: KeystoreTrouble | null;
-  /** A parent deleted the account from here. */
-  deleted?: boolean;
-  /** A new access code was made and reached no device. */
-  codeLost?: boolean;
-  /** ISO time since which the relay refuses this computer; null while all is well. */
-  authLost?: string | null;
-  /** Whether the relay can wake this computer. */
-  realtime?: boolean;
-  deviceId?: string;
-  /** The computer out of whose backup this one came. */
-  replaces?: string | null;
-  defaultUrl?: string;
-  coParent?: boolean;
-  archiveOnly?: boolean;
-  flippedAt?: string | number | null;
-  lastPush?: string | null;
-  lastPull?: string | null;
-}
+/** As the host tells it; until it has, only these three are known. */
+export type RelayState = Pick<RelayStatus, 'paired' | 'url' | 'account'> & Partial<RelayStatus>;
 
 export const _sync: SyncState = {
   mode: 'relay',
