@@ -1,4 +1,5 @@
 import type { Failure, Result } from '../result';
+import type { ImportedPhoto } from './photos';
 import { area, event, request } from './table';
 
 /** The services whose exports are told by their names. */
@@ -40,17 +41,12 @@ export interface ImportCloudChoice {
 export type CaptionSource = 'sidecar' | 'manifest' | 'ocr';
 
 /** A photo or video that now lies in the archive and waits for its moment. */
-export interface ImportedItem {
+export interface ImportedItem extends ImportedPhoto {
   /**
    * The id of its moment. A photo whose moment was never saved is answered again, under the same id: a page that holds
    * that moment already must not add another.
    */
   eventId: string;
-  path: string;
-  /** The stored file's own name. */
-  name: string;
-  /** When it was taken, in milliseconds. */
-  takenAt: number;
   kind: 'photo' | 'video';
   /** A still of the video; null where the system can't make one. */
   poster: string | null;

@@ -1,4 +1,5 @@
 import type { Failure, Result } from '../result';
+import type { Reservation } from './import-cloud';
 import type { AutoStatus } from './snap-window';
 import { area, event, request } from './table';
 
@@ -68,19 +69,9 @@ export interface MatchStats {
 }
 
 /** What the relay keeps free for a run. */
-export interface SnapPlan {
-  reserveId: string;
-  /** Milliseconds. */
-  expiresAt: number;
-  cap?: number;
-  used?: number;
-  reserved?: number;
-  free?: number;
-  bytes: number;
-  count: number;
+export interface SnapPlan extends Reservation {
   /** How many parts the run had by then. */
   parts: number;
-  at: number;
 }
 
 /** Why the relay stopped a run; whatever else it wrote stands beside. */

@@ -1,13 +1,9 @@
 import type { Failure, Result } from '../result';
-import type { ImportError } from './photos';
+import type { ImportedPhoto, ImportError } from './photos';
 import { area, request } from './table';
 
 /** A video that now lies in the archive. */
-export interface ImportedVideo {
-  path: string;
-  name: string;
-  /** When it was taken, in milliseconds. */
-  takenAt: number;
+export interface ImportedVideo extends ImportedPhoto {
   /** A still of the video; null where the system can't make one. */
   poster: string | null;
   kind: 'video';

@@ -1,20 +1,15 @@
-import type { Milliseconds, PhotoField, Role, SenderRole, Scope } from './common';
+import type { Milliseconds, PhotoField, Role } from './common';
+import type { Item } from './lists';
 import type { Moment } from './moment';
 
 /** Folders of letters form a tree. One that is private keeps everything below it private. */
-export interface LettersFolder {
-  id: string;
+export interface LettersFolder extends Item {
   name?: string;
   /** Null at the top. */
   parentId?: string | null;
-  scope?: Scope;
-  createdAt?: Milliseconds;
-  updatedAt?: Milliseconds;
-  owner?: SenderRole;
 }
 
-export interface LettersItem {
-  id: string;
+export interface LettersItem extends Item {
   kind?: 'letter' | 'card';
   folderId?: string | null;
   from?: string;
@@ -27,33 +22,12 @@ export interface LettersItem {
   _photoRef?: Moment['_photoRef'];
   /** When a parent last picked a photo on a computer, and whose that was, or took it out (`by` nobody). */
   photoChosen?: { at: Milliseconds; by?: Role };
-  scope?: Scope;
-  createdAt?: Milliseconds;
-  updatedAt?: Milliseconds;
-  owner?: SenderRole;
 }
 
 export interface LettersCards {
   folders: { [id: string]: LettersFolder };
   items: { [id: string]: LettersItem };
   /** The older form, a group of letters for each sender; `ensureLettersCards` turns it into folders. */
-  letters?: { [sender: string]: OldLettersGroup };
+  letters?: { [sender: string]: { name?: string; items?: (LettersItem & { senderId?: string })[] } };
   _migrated?: boolean;
-}
-
-export interface OldLettersGroup {
-  name?: string;
-  items?: OldLetter[];
-}
-
-export interface OldLetter {
-  id: string;
-  senderId?: string;
-  kidId?: string | null;
-  subject?: string;
-  text?: string;
-  photo?: PhotoField;
-  scope?: Scope;
-  createdAt?: Milliseconds;
-  updatedAt?: Milliseconds;
 }

@@ -1,6 +1,7 @@
 import type { DayText, Milliseconds, PhotoField, SenderRole, Scope, TimeText, Times } from './common';
 
-interface Item {
+/** What the lists and letters have in common. */
+export interface Item {
   id: string;
   createdAt?: Milliseconds;
   /** The latest writer wins. */
@@ -11,16 +12,12 @@ interface Item {
 }
 
 /** A to-do list, shopping category, recipe folder or wishlist. */
-export interface ListContainer {
-  id: string;
+export interface ListContainer extends Item {
   name?: string;
   icon?: string;
   purpose?: string;
   /** A private list keeps its items on this computer, whatever their own scope. */
   scope?: Scope;
-  createdAt?: Milliseconds;
-  updatedAt?: Milliseconds;
-  owner?: SenderRole;
 }
 
 export interface TodoItem extends Item {

@@ -121,10 +121,4 @@ export interface HealthAttachment {
 }
 
 /** What a parent tells of a moment while filing it: who drew a drawing, whom a card is from and for. */
-export interface FilingMeta {
-  type?: string;
-  kidId?: string | null;
-  from?: string;
-  occasion?: string;
-  subject?: string;
-}
+export type FilingMeta = Pick<Moment, 'type' | 'kidId' | 'from' | 'occasion' | 'subject'>;
