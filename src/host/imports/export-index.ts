@@ -5,6 +5,7 @@ import { readdirSync } from 'node:fs';
 import { readdir, readFile, stat } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { setImmediate as breathe } from 'node:timers/promises';
+import type { UnreadLists } from '../../shared/bridge/import-data';
 import type { ListedMedia } from '../archive/taken-date';
 import type { SidecarRecord } from '../archive/taken-date-sidecar';
 import { isNamedAsRecord, plainName, readRecord, whatItTells } from '../archive/taken-date-sidecar';
@@ -30,21 +31,9 @@ export interface ExportIndex {
   /** All that the lists and records tell for which `isWanted` answers true, asked with a path in the folder of each. */
   known: (isWanted: (path: string) => boolean) => AsyncGenerator<Told>;
   /** What couldn't be used, to be told when all files were asked for. */
-  report: () => ExportReport;
+  report: () => UnreadLists;
   /** How many entries were read. */
   size: number;
-}
-
-export interface ExportReport {
-  manifests: { rel: string; source: ExportSource; entries: number }[];
-  entries: number;
-  matched: number;
-  unmatchedEntries: number;
-  unmatchedSample: string[];
-  unparseable: { rel: string; why: string }[];
-  /** Services whose lists were downloaded as web pages, which can't be read. */
-  htmlOnly: ExportSource[];
-  any: boolean;
 }
 
 const MAX_BYTES = 256 * 1024 * 1024;
@@ -75,8 +64,8 @@ export async function buildExportIndex(
   /** The one listed path that ends in a name; null where several do. */
   const byName = new Map<string, string | null>();
   const used = new Set<ExportRow>();
-  const manifests: ExportReport['manifests'] = [];
-  const unparseable: ExportReport['unparseable'] = [];
+  const manifests: UnreadLists['manifests'] = [];
+  const unparseable: UnreadLists['unparseable'] = [];
   const asHtml = new Set<ExportSource>();
 
   function file(row: ExportRow, list: string): void {
