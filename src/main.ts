@@ -59,7 +59,6 @@ const host: Host = {
   emit: window.emit,
 };
 
-shell.onLink(window._deliverLink);
 shell.onAllWindowsClosed(() => {
   if (platform !== 'darwin') shell.quit();
 });

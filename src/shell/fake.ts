@@ -8,7 +8,7 @@ export interface FakeShell extends Shell {
   readonly calls: [name: string, ...args: unknown[]][];
   /** The main windows that were opened, the latest last. */
   readonly windows: FakeWindow[];
-  /** Plays a notice of the system: `tell('onLink', 'kinhaven://…')`. */
+  /** Plays a notice of the system: `tell('onPowerChange', 'sleep')`. */
   readonly tell: (notice: Notice, ...payload: unknown[]) => void;
 }
 
@@ -21,7 +21,6 @@ export interface FakeWindow {
 }
 
 export type Notice =
-  | 'onLink'
   | 'onActivate'
   | 'onSessionEnding'
   | 'onQuitBegin'
@@ -47,7 +46,6 @@ export function fakeShell(answers: Answers = {}): FakeShell {
     userDataDir: '/nowhere',
     packaged: false,
     development: false,
-    onLink: listen('onLink'),
     onActivate: listen('onActivate'),
     onSessionEnding: listen('onSessionEnding'),
     onQuitBegin: listen('onQuitBegin'),

@@ -35,8 +35,6 @@ export interface Shell {
   claimSingleInstance(onSecond: (argv: string[]) => void): Promise<boolean>;
   /** From now on the system opens links of that scheme with `command` and the link behind it. */
   registerUrlScheme(scheme: string, command: string[]): Promise<void>;
-  /** A link that the system hands to the running app (macOS). */
-  onLink(callback: (url: string) => void): void;
   /** A person wants the running app back: it was started once more, or clicked in the dock (macOS). */
   onActivate(callback: () => void): void;
   /** The person logs off or the computer ends (Windows). */

@@ -4,7 +4,7 @@ import type { Shell } from './index';
 
 type Lifecycle = Pick<
   Shell,
-  'onLink' | 'onActivate' | 'onSessionEnding' | 'onQuitBegin' | 'onAllWindowsClosed' | 'quit'
+  'onActivate' | 'onSessionEnding' | 'onQuitBegin' | 'onAllWindowsClosed' | 'quit'
 >;
 
 export interface WindowLife {
@@ -26,9 +26,6 @@ export function createLifecycle(exit: () => void = () => process.exit(0)): Lifec
   let quitting = false;
 
   return {
-    // Dock clicks and links reach only an app bundle. The window's own stands in the dock, and a link starts the app
-    // once more, which hands it to the running copy.
-    onLink: () => undefined,
     onActivate: (callback) => void activate.push(callback),
     activated: () => activate.forEach((callback) => callback()),
     isQuitting: () => quitting,
