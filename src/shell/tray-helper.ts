@@ -1,6 +1,7 @@
 // The tray icon on macOS and Windows: a small script of the system's own draws it and tells by lines what a person does.
 
 import { spawn } from 'node:child_process';
+import { createInterface } from 'node:readline';
 import type { Tray, TrayOptions } from './index';
 import { powerShell } from './run';
 
@@ -55,12 +56,7 @@ const startHelper: StartHelper = ([program, args], env, heard) => {
     windowsHide: true,
     env: { ...process.env, ...env },
   });
-  let rest = '';
-  child.stdout.setEncoding('utf8').on('data', (text: string) => {
-    const lines = (rest + text).split(/\r?\n/);
-    rest = lines.pop()!;
-    for (const line of lines) heard(line);
-  });
+  createInterface(child.stdout).on('line', heard);
   child.stdin.on('error', () => undefined);
   for (const event of ['error', 'exit']) child.on(event, () => heard('gone'));
   return { send: (line) => void child.stdin.write(`${line}\n`), end: () => void child.stdin.end() };
