@@ -8,16 +8,8 @@ import { fileURLToPath } from 'node:url';
 const root = join(dirname(fileURLToPath(import.meta.url)), '..');
 const [command = '', ...rest] = process.argv.slice(2);
 
-/** The window, its signs, folder dialogs, notices, the keystore's door, and certificates for the local relay. */
-const DEBIAN = [
-  'chromium',
-  'fonts-noto-color-emoji',
-  'zenity',
-  'libnotify-bin',
-  'libsecret-tools',
-  'xdg-utils',
-  'openssl',
-];
+/** The window, its signs, folder dialogs, the keystore's door, and what opens a file or an address. */
+const DEBIAN = ['chromium', 'fonts-noto-color-emoji', 'zenity', 'libsecret-tools', 'xdg-utils'];
 
 const commands = {
   async start() {

@@ -1,27 +1,13 @@
-import { execFileSync } from 'node:child_process';
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import type { AddressInfo } from 'node:net';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { simpleParser } from 'mailparser';
 import { SMTPServer, type SMTPServerOptions } from 'smtp-server';
-import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
+import { testCertificate } from '../../../tools/relay/certificate';
 import { defaultSettings } from '../../shared/settings';
 import { mailChannels } from './mail';
 
-const folder = mkdtempSync(join(tmpdir(), 'kh-mail-'));
-let [key, cert] = ['', ''];
-beforeAll(() => {
-  const [keyFile, certFile] = [join(folder, 'key.pem'), join(folder, 'cert.pem')];
-  const options = '-x509 -newkey ec -pkeyopt ec_paramgen_curve:P-256 -nodes -days 2 -subj /CN=localhost';
-  const names = ['-addext', 'subjectAltName=DNS:localhost,IP:127.0.0.1'];
-  const files = ['-keyout', keyFile, '-out', certFile];
-  execFileSync('openssl', ['req', ...options.split(' '), ...names, ...files], { stdio: 'ignore' });
-  key = readFileSync(keyFile, 'utf8');
-  cert = readFileSync(certFile, 'utf8');
-});
-afterAll(() => rmSync(folder, { recursive: true, force: true }));
+const { key, certificate: cert } = await testCertificate();
 
 async function provider(options: SMTPServerOptions = {}) {
   const received: { mail: string; wasEncrypted: boolean }[] = [];
