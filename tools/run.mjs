@@ -1,9 +1,9 @@
 // The project's commands. Each does its own set-up on a bare machine, so nothing but Node is used until the
 // packages are there.
 import { spawn, spawnSync } from 'node:child_process';
-import { accessSync, constants, existsSync, readFileSync, statSync, writeFileSync } from 'node:fs';
-import { delimiter, dirname, join } from 'node:path';
-import { fileURLToPath } from 'node:url';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { fileURLToPath, pathToFileURL } from 'node:url';
 
 const root = join(dirname(fileURLToPath(import.meta.url)), '..');
 const [command = '', ...rest] = process.argv.slice(2);
@@ -14,7 +14,7 @@ const DEBIAN = ['chromium', 'fonts-noto-color-emoji', 'zenity', 'libsecret-tools
 const commands = {
   async start() {
     needDisplay();
-    needBrowser();
+    await needBrowser();
     await built();
     return run(process.execPath, ['dist/main.js', ...rest]);
   },
@@ -22,14 +22,14 @@ const commands = {
     // The phone has no window here.
     if (rest[0] !== 'photo') {
       needDisplay();
-      needBrowser();
+      await needBrowser();
     }
     await built();
     return run(process.execPath, [await tool('demo'), ...rest]);
   },
   async dev() {
     needDisplay();
-    needBrowser();
+    await needBrowser();
     return develop();
   },
   async build() {
@@ -47,7 +47,7 @@ const commands = {
     return run(process.execPath, [await tool('sample-exports-run'), ...rest]);
   },
   async test() {
-    needBrowser();
+    await needBrowser();
     const bin = (name) => join('node_modules', '.bin', process.platform === 'win32' ? `${name}.cmd` : name);
     const steps = [
       ['formatting', bin('oxfmt'), ['--check', 'src', 'test', 'tools', 'vitest.config.ts']],
@@ -63,7 +63,7 @@ const commands = {
     return 0;
   },
   async bench() {
-    needBrowser();
+    await needBrowser();
     return run(process.execPath, [await tool('bench'), ...rest]);
   },
 };
@@ -93,12 +93,14 @@ function needPackages() {
 }
 
 /** The window is a Chromium browser's. Debian gets one installed; elsewhere one sentence says what to install. */
-function needBrowser() {
+async function needBrowser() {
+  const { findBrowser } = await import(pathToFileURL(await tool('../src/shell/browser/find')).href);
   if (findBrowser()) return;
   const missing =
     'Kinhaven opens its window with an installed browser: install Chromium, Google Chrome or Microsoft Edge.';
-  if (process.platform !== 'linux' || !onPath('apt-get')) fail(missing);
-  const sudo = process.getuid?.() === 0 ? [] : onPath('sudo') ? ['sudo'] : fail(missing);
+  const isThere = (name) => !spawnSync(name, ['--version']).error;
+  if (process.platform !== 'linux' || !isThere('apt-get')) fail(missing);
+  const sudo = process.getuid?.() === 0 ? [] : isThere('sudo') ? ['sudo'] : fail(missing);
   console.log(
     `Installing the browser that draws the window, and what its dialogs need (${DEBIAN.join(', ')}) …`,
   );
@@ -113,44 +115,6 @@ function needBrowser() {
     });
     if (done.status !== 0 && args[0] === 'install') fail(missing);
   }
-}
-
-function findBrowser() {
-  const named = process.env.KINHAVEN_BROWSER;
-  if (named) return existsSync(named);
-  if (process.platform === 'darwin') {
-    const apps = ['Google Chrome', 'Microsoft Edge', 'Chromium'];
-    return apps.some((app) =>
-      ['/Applications', join(process.env.HOME ?? '', 'Applications')].some((dir) =>
-        existsSync(join(dir, `${app}.app`)),
-      ),
-    );
-  }
-  if (process.platform === 'win32') {
-    const places = ['ProgramFiles', 'ProgramFiles(x86)', 'LocalAppData'].map(
-      (name) => process.env[name] ?? '',
-    );
-    const files = [
-      'Google/Chrome/Application/chrome.exe',
-      'Microsoft/Edge/Application/msedge.exe',
-      'Chromium/Application/chrome.exe',
-    ];
-    return places.some((place) => place && files.some((file) => existsSync(join(place, file))));
-  }
-  return ['google-chrome-stable', 'google-chrome', 'chromium', 'chromium-browser', 'microsoft-edge'].some(
-    onPath,
-  );
-}
-
-function onPath(name) {
-  return (process.env.PATH ?? '').split(delimiter).some((dir) => {
-    try {
-      accessSync(join(dir, name), constants.X_OK);
-      return statSync(join(dir, name)).isFile();
-    } catch {
-      return false;
-    }
-  });
 }
 
 function needDisplay() {
