@@ -108,7 +108,7 @@ export async function outOfSight(
 /** The page of a computer that runs out of sight, to be used as a parent would. */
 export async function driveComputer(
   app: ChildProcess,
-  { userData }: Computer,
+  { userData }: Pick<Computer, 'userData'>,
 ): Promise<{ browser: Browser; page: Page }> {
   const browser = await chromium.connectOverCDP(`http://127.0.0.1:${await portOf(app, userData)}`);
   return { browser, page: await pageOf(browser.contexts()[0]!) };

@@ -1,13 +1,14 @@
 // The running app for benchmarks: its own data folder, no display, and its page in hand.
 
 import { spawn, type ChildProcess } from 'node:child_process';
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { once } from 'node:events';
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
-import { chromium, type Page } from 'playwright-core';
+import type { Page } from 'playwright-core';
 import type { FamilyDocument } from '../../src/shared/document';
-import { showsApp } from '../../tools/demo-computer';
+import { driveComputer } from '../../tools/demo-computer';
 import type { LocalRelay } from '../../tools/relay/server';
 import { sampleFamily } from '../../tools/sample-family';
 
@@ -30,7 +31,22 @@ export function writeFamily(
     writeFileSync(join(dataDir, `${key}.json`), JSON.stringify(value, null, 2));
 }
 
-/** The same with a family's account on this relay. */
+/** Opens the app on that folder, and ends it after `run`, which hears how long its main screen took to come. */
+export async function inApp<T>(userData: string, run: (page: Page, start: number) => Promise<T>): Promise<T> {
+  const begun = Date.now();
+  const { host, page } = await openPage(userData);
+  try {
+    // Asked at each frame: a locator looks but every half second.
+    await page.waitForFunction(() => document.querySelector('#s-main.active'));
+    return await run(page, Date.now() - begun);
+  } finally {
+    const ended = once(host, 'exit');
+    host.kill();
+    await ended;
+  }
+}
+
+/** With a family's account on this relay. Whoever calls it ends the host. */
 export async function openWithRelay(
   userData: string,
   relay: LocalRelay,
@@ -54,11 +70,11 @@ export async function isQuiet(relay: LocalRelay): Promise<void> {
   for (let seen = -1; seen !== relay.calls.length; await wait(4000)) seen = relay.calls.length;
 }
 
-/** Whoever calls it ends the host. */
-export async function openPage(
+async function openPage(
   userData: string,
   env: Record<string, string> = {},
 ): Promise<{ host: ChildProcess; page: Page }> {
+  rmSync(join(userData, 'window', 'DevToolsActivePort'), { force: true });
   const host = spawn(process.execPath, [join('dist', 'main.js')], {
     stdio: 'ignore',
     env: {
@@ -69,18 +85,11 @@ export async function openPage(
       ...env,
     },
   });
-  const portFile = join(userData, 'window', 'DevToolsActivePort');
-  for (let left = 600; left > 0 && host.exitCode === null; left--) {
-    // The browser makes the file before it writes into it.
-    const port = existsSync(portFile) && readFileSync(portFile, 'utf8').split('\n')[0];
-    if (port && (await showsApp(port))) {
-      const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
-      const pages = browser.contexts()[0]?.pages() ?? [];
-      const page = pages.find((each) => each.url().includes('/renderer/index.html'));
-      if (page) return { host, page };
-    }
-    await wait(50);
+  try {
+    const { page } = await driveComputer(host, { userData });
+    return { host, page };
+  } catch (error) {
+    host.kill();
+    throw error;
   }
-  host.kill();
-  throw new Error('The app showed no page.');
 }

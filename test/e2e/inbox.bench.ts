@@ -1,13 +1,12 @@
 // What a click on an e-mail costs, and the start of the app, when the family keeps the mail of twenty years.
 
-import { once } from 'node:events';
 import { mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import { usualMail } from '../../tools/usual-mail';
-import { buildApp, openPage, writeFamily } from './bench-page';
+import { buildApp, inApp, writeFamily } from './bench-page';
 
 const ROUNDS = 7;
 const STARTS = 5;
@@ -82,21 +81,6 @@ class Family {
 
   private note(what: keyof Figures, time: number): void {
     this.best[what] = Math.min(this.best[what], time);
-  }
-}
-
-async function inApp(userData: string, run: (page: Page, start: number) => Promise<void>): Promise<void> {
-  const begun = Date.now();
-  const { host, page } = await openPage(userData);
-  try {
-    // Asked at each frame: a locator looks but every half second.
-    await page.waitForFunction(() => document.querySelector('#s-main.active'));
-    await run(page, Date.now() - begun);
-  } finally {
-    const ended = once(host, 'exit');
-    host.kill();
-    await ended;
-    rmSync(join(userData, 'window', 'DevToolsActivePort'), { force: true });
   }
 }
 

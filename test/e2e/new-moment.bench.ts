@@ -7,7 +7,7 @@ import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import { startRelay } from '../../tools/relay/server';
-import { buildApp, isQuiet, openPage, openWithRelay, writeFamily } from './bench-page';
+import { buildApp, inApp, isQuiet, openWithRelay, writeFamily } from './bench-page';
 
 const ROUNDS = 7;
 /** The messages of the morning are over by then. */
@@ -41,18 +41,16 @@ type Times = Record<'sight' | 'saved' | 'still', number>;
 async function timesWith(moments: number): Promise<Times> {
   const dir = mkdtempSync(join(tmpdir(), 'kh-bench-'));
   writeFamily(dir, moments);
-  const { host, page } = await openPage(dir);
   try {
-    await page.locator('#s-main.active').waitFor();
-    await wait(SETTLES);
-    const rounds: Times[] = [];
-    for (let round = 0; round < ROUNDS; round++) rounds.push(await capture(page, `Round ${round}`));
-    const median = (name: keyof Times): number =>
-      Math.round(rounds.map((each) => each[name]).toSorted((a, b) => a - b)[ROUNDS >> 1]!);
-    return { sight: median('sight'), saved: median('saved'), still: median('still') };
+    return await inApp(dir, async (page) => {
+      await wait(SETTLES);
+      const rounds: Times[] = [];
+      for (let round = 0; round < ROUNDS; round++) rounds.push(await capture(page, `Round ${round}`));
+      const median = (name: keyof Times): number =>
+        Math.round(rounds.map((each) => each[name]).toSorted((a, b) => a - b)[ROUNDS >> 1]!);
+      return { sight: median('sight'), saved: median('saved'), still: median('still') };
+    });
   } finally {
-    host.kill();
-    await wait(500);
     rmSync(dir, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 });
   }
 }

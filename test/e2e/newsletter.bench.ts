@@ -1,34 +1,30 @@
 // How long a newsletter of forty full-size photos takes from the click until it is laid out, beside reading the same files
 // and writing them in base64.
 
-import { spawn } from 'node:child_process';
-import { copyFileSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { pathToFileURL } from 'node:url';
 import type { Page } from 'playwright-core';
 import sharp from 'sharp';
-import { driveComputer } from '../../tools/demo-computer';
+import { buildApp, inApp } from './bench-page';
 
 const PHOTOS = 40;
 const ROUNDS = 7;
 
 export default async function bench(): Promise<{ name: string; value: string }[]> {
+  await buildApp();
   const dir = mkdtempSync(join(tmpdir(), 'kh-bench-'));
   const files = await fillFamily(join(dir, 'kinhaven-data'));
-  const host = spawn(process.execPath, [await buildApp()], {
-    stdio: 'ignore',
-    env: { ...process.env, KINHAVEN_USER_DATA: dir, KINHAVEN_HEADLESS: '1', KINHAVEN_TEST_PORT: '1' },
-  });
   try {
-    const { page } = await driveComputer(host, { userData: dir, door: 'own', place: '0,0' });
-    await page.locator('#nav-newsletter').click();
     // In turn, so that whatever else the computer does slows both down.
     const times: [built: number, copied: number][] = [];
-    for (let round = 0; round <= ROUNDS; round++) {
-      const both: [number, number] = [await timeToDraft(page), timeToCopy(files, join(dir, 'copy'))];
-      if (round > 0) times.push(both);
-    }
+    await inApp(dir, async (page) => {
+      await page.locator('#nav-newsletter').click();
+      for (let round = 0; round <= ROUNDS; round++) {
+        const both: [number, number] = [await timeToDraft(page), timeToCopy(files, join(dir, 'copy'))];
+        if (round > 0) times.push(both);
+      }
+    });
     const median = (of: (both: [number, number]) => number) =>
       times.map(of).toSorted((a, b) => a - b)[ROUNDS >> 1]!;
     return [
@@ -40,9 +36,6 @@ export default async function bench(): Promise<{ name: string; value: string }[]
       { name: 'times as long (at most 2)', value: median(([built, copied]) => built / copied).toFixed(2) },
     ];
   } finally {
-    const ended = new Promise((resolve) => host.once('exit', resolve));
-    host.kill();
-    await ended;
     rmSync(dir, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 });
   }
 }
@@ -84,12 +77,4 @@ async function fillFamily(dataDir: string): Promise<string[]> {
   for (const [key, value] of Object.entries(records))
     writeFileSync(join(dataDir, `${key}.json`), JSON.stringify(value));
   return files;
-}
-
-async function buildApp(): Promise<string> {
-  const tools = pathToFileURL(join(process.cwd(), 'tools', 'build.mjs')).href;
-  const app = join('dist', 'bench', 'newsletter');
-  await ((await import(tools)) as { build: (outdir: string) => Promise<void> }).build(app);
-  copyFileSync('package.json', join(app, '..', 'package.json'));
-  return join(app, 'main.js');
 }

@@ -1,7 +1,6 @@
 // What a small change costs a family whose recipes, notes, contacts and letters have photos, beside one with few records: how much is
 // written, and for how long page and host stand still.
 
-import { once } from 'node:events';
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -13,7 +12,7 @@ import { FILES, heldIn } from '../../src/shared/document/files';
 import { addPictures, type Pictured } from '../../tools/pictured-family';
 import { sampleFamily } from '../../tools/sample-family';
 import { usualMail } from '../../tools/usual-mail';
-import { buildApp, openPage } from './bench-page';
+import { buildApp, inApp } from './bench-page';
 
 const ROUNDS = 3;
 const STARTS = 3;
@@ -166,7 +165,7 @@ class Family {
   /** The first start makes the window's profile, and gives each e-mail a file of its own. */
   async settle(): Promise<void> {
     const inbox = join(this.dataDir, 'inbox.json');
-    await this.open(async () => {
+    await inApp(this.userData, async () => {
       // The list is written without their layouts once all of them have theirs.
       while (readFileSync(inbox, 'utf8').includes('"html":')) await wait(500);
       await this.isQuiet();
@@ -174,11 +173,11 @@ class Family {
   }
 
   async start(): Promise<void> {
-    await this.open(async (_, begun) => void (this.begun = Math.min(this.begun, begun)));
+    await inApp(this.userData, async (_, begun) => void (this.begun = Math.min(this.begun, begun)));
   }
 
   async change(deeds: { [name: string]: Deed }): Promise<void> {
-    await this.open(async (page) => {
+    await inApp(this.userData, async (page) => {
       await this.isQuiet();
       for (const [name, prepare] of Object.entries(deeds))
         for (let round = 0; round < ROUNDS; round++) {
@@ -235,20 +234,6 @@ class Family {
       known = now;
     }
     return { bytes, first };
-  }
-
-  private async open(run: (page: Page, begun: number) => Promise<void>): Promise<void> {
-    const from = Date.now();
-    const { host, page } = await openPage(this.userData);
-    try {
-      await page.waitForFunction(() => document.querySelector('#s-main.active'));
-      await run(page, Date.now() - from);
-    } finally {
-      const ended = once(host, 'exit');
-      host.kill();
-      await ended;
-      rmSync(join(this.userData, 'window', 'DevToolsActivePort'), { force: true });
-    }
   }
 }
 

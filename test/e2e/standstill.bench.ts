@@ -1,14 +1,13 @@
 // How long the page stands still at most when a parent opens a view, searches or changes an event: in a family with the records
 // of many years, beside a small one. In time of the processor, so that whatever else the computer does hardly counts.
 
-import { once } from 'node:events';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import type { FamilyDocument } from '../../src/shared/document';
-import { buildApp, openPage, writeFamily } from './bench-page';
+import { buildApp, inApp, writeFamily } from './bench-page';
 
 const ROUNDS = 5;
 const DAY = 86_400_000;
@@ -66,27 +65,24 @@ async function standstills(
 ): Promise<Map<string, number>> {
   const dir = mkdtempSync(join(tmpdir(), 'kh-bench-'));
   writeFamily(dir, moments, grow);
-  const { host, page } = await openPage(dir);
   try {
-    await page.locator('#s-main.active').waitFor();
-    await wait(SETTLES);
-    const found = new Map<string, number>();
-    for (const [name, [before, measured]] of Object.entries(DEEDS)) {
-      const times: number[] = [];
-      for (let round = 0; round < ROUNDS; round++) {
-        await page.evaluate(act, before);
-        await wait(DRAWN);
-        const date = new Date(Date.now() + (1 + (round % 2)) * DAY).toISOString().slice(0, 10);
-        const deed = typeof measured === 'string' ? measured : { date, ...measured };
-        times.push(await longestTask(page, () => page.evaluate(act, deed)));
+    return await inApp(dir, async (page) => {
+      await wait(SETTLES);
+      const found = new Map<string, number>();
+      for (const [name, [before, measured]] of Object.entries(DEEDS)) {
+        const times: number[] = [];
+        for (let round = 0; round < ROUNDS; round++) {
+          await page.evaluate(act, before);
+          await wait(DRAWN);
+          const date = new Date(Date.now() + (1 + (round % 2)) * DAY).toISOString().slice(0, 10);
+          const deed = typeof measured === 'string' ? measured : { date, ...measured };
+          times.push(await longestTask(page, () => page.evaluate(act, deed)));
+        }
+        found.set(name, times.toSorted((a, b) => a - b)[ROUNDS >> 1]!);
       }
-      found.set(name, times.toSorted((a, b) => a - b)[ROUNDS >> 1]!);
-    }
-    return found;
+      return found;
+    });
   } finally {
-    const ended = once(host, 'exit');
-    host.kill();
-    await ended;
     rmSync(dir, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 });
   }
 }
