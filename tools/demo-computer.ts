@@ -114,6 +114,17 @@ export async function driveComputer(
   return { browser, page: await pageOf(browser.contexts()[0]!) };
 }
 
+/** Presses a control with this data, whichever view is open. */
+export async function press(page: Page, data: Record<string, string>): Promise<void> {
+  await page.evaluate((dataset) => {
+    const button = document.createElement('button');
+    Object.assign(button.dataset, dataset);
+    document.body.append(button);
+    button.click();
+    button.remove();
+  }, data);
+}
+
 function portFile(userData: string): string {
   return join(userData, 'window', 'DevToolsActivePort');
 }

@@ -5,7 +5,7 @@ import type { ChildProcess } from 'node:child_process';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import type { Config } from '../src/shared/document';
-import { outOfSight, type Computer } from './demo-computer';
+import { outOfSight, press, type Computer } from './demo-computer';
 
 const LOOK_MS = 500;
 
@@ -21,16 +21,9 @@ export async function handOver(app: ChildProcess, computer: Computer): Promise<v
 async function giveToPhones(page: Page): Promise<void> {
   const config = (await page.evaluate(() => kinhaven.storage.get('config'))) as Partial<Config> | null;
   if (config?.archiveMachine) return;
-  const press = () => {
-    const button = document.createElement('button');
-    button.dataset['do'] = 'runFlip';
-    document.body.append(button);
-    button.click();
-    button.remove();
-  };
   const sure = page.getByRole('button', { name: 'Hand over' });
   for (let tries = 0; tries < 60 && !(await sure.isVisible()); tries++) {
-    await page.evaluate(press);
+    await press(page, { do: 'runFlip' });
     await wait(LOOK_MS);
   }
   await sure.first().click();

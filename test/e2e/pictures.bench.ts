@@ -9,6 +9,7 @@ import type { Page } from 'playwright-core';
 import { carriedChannels } from '../../src/host/archive/carried';
 import type { FamilyDocument } from '../../src/shared/document';
 import { FILES, heldIn } from '../../src/shared/document/files';
+import { press } from '../../tools/demo-computer';
 import { addPictures, type Pictured } from '../../tools/pictured-family';
 import { sampleFamily } from '../../tools/sample-family';
 import { usualMail } from '../../tools/usual-mail';
@@ -39,34 +40,34 @@ type Deed = (page: Page) => Promise<() => Promise<void>>;
 
 /** Each opens what it needs, and answers the change itself. */
 const DEEDS: { [name: string]: Deed } = {
-  'a tick on a to-do': async (page) => () => press(page, 'toggleTodo', 'td-bench'),
+  'a tick on a to-do': async (page) => () => press(page, { do: 'toggleTodo', id: 'td-bench' }),
   'a shopping item': async (page) => {
     await page.click('#nav-lists');
     await page.getByRole('button', { name: 'Shopping' }).click();
     await page.fill('#shopText', 'Milk');
-    return () => press(page, 'addShopItem');
+    return () => press(page, { do: 'addShopItem' });
   },
   'a note': async (page) => {
     await page.click('#nav-lists');
     await page.getByRole('button', { name: 'Notes' }).click();
     await page.fill('#noteText', 'Bring a hat');
-    return () => press(page, 'addNote');
+    return () => press(page, { do: 'addNote' });
   },
   'a contact’s number': async (page) => {
-    await press(page, 'openPerson', 'p-bench');
+    await press(page, { do: 'openPerson', id: 'p-bench' });
     await page.fill('#ppMobile', `04${Date.now()}`);
-    return () => press(page, 'savePerson');
+    return () => press(page, { do: 'savePerson' });
   },
   'a recipe’s name': async (page) => {
     await page.keyboard.press('Escape');
-    await press(page, 'viewRecipeDesktop', 'soup-0');
+    await press(page, { do: 'viewRecipeDesktop', id: 'soup-0' });
     await page.click('[data-do=editRecipe]');
     await page.fill('#rcdName', `Soup ${Date.now()}`);
-    return () => press(page, 'saveRecipe', 'soup-0');
+    return () => press(page, { do: 'saveRecipe', id: 'soup-0' });
   },
   'a mail marked read': async (page) => {
     await page.keyboard.press('Escape');
-    return () => press(page, 'toggleRead', 'm1');
+    return () => press(page, { do: 'toggleRead', id: 'm1' });
   },
 };
 
@@ -235,20 +236,6 @@ class Family {
     }
     return { bytes, first };
   }
-}
-
-/** Presses a control of that name, whichever view is open. */
-async function press(page: Page, action: string, id = ''): Promise<void> {
-  await page.evaluate(
-    ([name, record]) => {
-      const button = document.createElement('button');
-      Object.assign(button.dataset, { do: name, id: record });
-      document.body.append(button);
-      button.click();
-      button.remove();
-    },
-    [action, id] as const,
-  );
 }
 
 /** Runs in the page: for how long neither it nor the host answered, in three seconds. */

@@ -7,6 +7,7 @@ import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import type { FamilyDocument } from '../../src/shared/document';
+import { press } from '../../tools/demo-computer';
 import { buildApp, inApp, writeFamily } from './bench-page';
 
 const ROUNDS = 5;
@@ -21,8 +22,10 @@ const VIEWS =
     ' ',
   );
 
+type Data = Record<string, string>;
+
 /** What is pressed before, and what is measured: an action with its data, or words for the search. */
-const DEEDS: { [name: string]: [before: object, measured: object | string] } = {
+const DEEDS: { [name: string]: [before: Data, measured: Data | string] } = {
   ...Object.fromEntries(
     VIEWS.map((view) => [
       `opening “${view}”`,
@@ -72,11 +75,11 @@ async function standstills(
       for (const [name, [before, measured]] of Object.entries(DEEDS)) {
         const times: number[] = [];
         for (let round = 0; round < ROUNDS; round++) {
-          await page.evaluate(act, before);
+          await act(page, before);
           await wait(DRAWN);
           const date = new Date(Date.now() + (1 + (round % 2)) * DAY).toISOString().slice(0, 10);
           const deed = typeof measured === 'string' ? measured : { date, ...measured };
-          times.push(await longestTask(page, () => page.evaluate(act, deed)));
+          times.push(await longestTask(page, () => act(page, deed)));
         }
         found.set(name, times.toSorted((a, b) => a - b)[ROUNDS >> 1]!);
       }
@@ -87,19 +90,14 @@ async function standstills(
   }
 }
 
-/** Runs in the page: presses a control with this data, or types into the search. */
-function act(deed: object | string): void {
-  if (typeof deed === 'string') {
+/** Presses a control with this data, or types into the search. */
+async function act(page: Page, deed: Data | string): Promise<void> {
+  if (typeof deed !== 'string') return press(page, deed);
+  await page.evaluate((words) => {
     const field = document.querySelector<HTMLInputElement>('#searchInput')!;
-    field.value = deed;
+    field.value = words;
     field.dispatchEvent(new Event('input', { bubbles: true }));
-    return;
-  }
-  const button = document.createElement('button');
-  Object.assign(button.dataset, deed);
-  document.body.append(button);
-  button.click();
-  button.remove();
+  }, deed);
 }
 
 interface TraceEvent {
