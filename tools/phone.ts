@@ -45,7 +45,6 @@ export interface Grant {
   /** The family key in base64. */
   key: string;
   kids: Child[];
-  cp?: 1;
   access?: unknown;
 }
 
@@ -68,8 +67,6 @@ export type Item = Record<string, unknown>;
 export interface Delivery {
   /** What other devices sent, in order, each stamped with `_role`. */
   items: Item[];
-  /** Pieces of clips that another phone sends through the mailbox. */
-  clipParts: Item[];
   /** Blobs that opened: to acknowledge once their items are safe. */
   ids: string[];
   /** Blobs that didn't open, with the reason. */
@@ -215,13 +212,14 @@ export class Phone {
     const { items: listed } = await this.#read<{ items: { id: string; role?: string }[] }>(
       `/v1/pull?device=${this.deviceId}`,
     );
-    const delivery: Delivery = { items: [], clipParts: [], ids: [], unreadable: [] };
+    const delivery: Delivery = { items: [], ids: [], unreadable: [] };
     for (const { id, role = '' } of listed) {
       const sealed = await (await this.#ask('GET', `/v1/blob/${id}`)).text();
       try {
         const payload = JSON.parse(unseal(sealed, this.key)) as Item;
-        if (payload.__mediaChunk === true) delivery.clipParts.push(payload);
-        else delivery.items.push(...itemsOf(payload).map((item) => ({ ...item, _role: role })));
+        // A piece of a clip that another phone sends brings no item.
+        if (payload.__mediaChunk !== true)
+          delivery.items.push(...itemsOf(payload).map((item) => ({ ...item, _role: role })));
         delivery.ids.push(id);
       } catch (error) {
         delivery.unreadable.push({ id, reason: String(error) });

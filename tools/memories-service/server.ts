@@ -21,7 +21,6 @@ export interface MemoriesServiceOptions {
   parts: PartSource[];
   /** For how long a link takes new requests, in seconds. */
   linkLife?: number;
-  now?: () => number;
 }
 
 export interface MemoriesService extends TestCertificate {
@@ -37,7 +36,6 @@ export interface MemoriesService extends TestCertificate {
   requests: { part: string; from: number }[];
   /** By the place of the part in the list, from 1; `any` for whichever comes. Effects wait in line. */
   next(part: number | 'any', effect: PartEffect, times?: number): void;
-  addPart(source: PartSource): void;
   /** A fresh link to a part, as a press of its "Download" ends at. */
   link(part: number): string;
   /** Ends every sign-in. */
@@ -53,7 +51,6 @@ const SIGNED_IN = 'session=';
 export async function startMemoriesService({
   parts: sources,
   linkLife = 600,
-  now = Date.now,
 }: MemoriesServiceOptions): Promise<MemoriesService> {
   const certificate = await testCertificate();
   const parts = sources.map(partOf);
@@ -124,15 +121,15 @@ export async function startMemoriesService({
 
   function signedLink(part: Part): string {
     const signature = randomBytes(32).toString('hex');
-    links.set(signature, { part, until: now() + linkLife * 1000 });
-    const date = `${new Date(now()).toISOString().replace(/[-:]|\.\d+/g, '')}`;
+    links.set(signature, { part, until: Date.now() + linkLife * 1000 });
+    const date = `${new Date().toISOString().replace(/[-:]|\.\d+/g, '')}`;
     return `https://127.0.0.1:${port}/exports/${part.name}?x-goog-date=${date}&x-goog-expires=${linkLife}&x-goog-signature=${signature}`;
   }
 
   function storage({ searchParams }: URL, request: IncomingMessage, response: ServerResponse): void {
     const { part, until } = links.get(searchParams.get('x-goog-signature') ?? '') ?? { until: 0 };
     if (!part) return refuse(response, 403, 'SignatureDoesNotMatch');
-    if (until <= now()) return refuse(response, 400, 'ExpiredToken');
+    if (until <= Date.now()) return refuse(response, 400, 'ExpiredToken');
     const inWindow = isInWindow(request);
     const [, from = 0] = /^bytes=(\d+)-/.exec(request.headers.range ?? '') ?? [];
     if (!inWindow) service.requests.push({ part: part.name, from: Number(from) });
@@ -160,7 +157,6 @@ export async function startMemoriesService({
     failsWith: () => null,
     requests: [],
     next: (part, effect, times = 1) => void effects.push({ part, effect, times }),
-    addPart: (source) => void parts.push(partOf(source)),
     link: (part) => signedLink(parts[part - 1]!),
     signOut: () => sessions.clear(),
     expireLinks() {

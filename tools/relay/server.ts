@@ -42,7 +42,6 @@ export interface RelayOptions {
   /** Keeps everything in this folder; without it a relay forgets all when it closes. */
   dir?: string;
   now?: () => number;
-  config?: PublicConfig;
 }
 
 export interface LocalRelay extends Pick<Switches, 'next'> {
@@ -55,21 +54,21 @@ export interface LocalRelay extends Pick<Switches, 'next'> {
   config: PublicConfig;
   /** Every call so far, oldest first, at most the last 5,000. */
   calls: SeenCall[];
-  /** All that the relay holds of a family; of the one registered last when no account is named. */
-  account(id?: string): Account;
+  /** All that the relay holds of the family registered last. */
+  account(): Account;
   read: (body: Body) => Promise<Buffer>;
   /** Mail arrives for the family; null when its sender isn't trusted. */
-  receive(mail: IncomingMail, account?: string): Promise<string | null>;
+  receive(mail: IncomingMail): Promise<string | null>;
   /** Puts any bytes into the mailbox, such as a blob that can't be opened or one without a role. */
-  plant(bytes: Uint8Array | string, role?: Role, account?: string): Promise<string>;
+  plant(bytes: Uint8Array | string): Promise<string>;
   /** Says yes to the next acknowledgement and forgets it, so the same blobs are delivered again. */
   deliverAgain(): void;
   /** Silent sockets stay open but answer no ping and tell nothing. */
   silence(silent?: boolean): void;
   dropSockets: () => void;
-  openSockets(account?: string): number;
+  openSockets(account: string): number;
   /** Nothing more fits into the family's storage; `false` gives it room again. */
-  fill(full?: boolean, account?: string): void;
+  fill(full?: boolean): void;
   /** Takes back all switches. */
   behave(): void;
   close(): Promise<void>;
@@ -115,7 +114,7 @@ export async function startRelay(options: RelayOptions = {}): Promise<LocalRelay
   const relay: Relay = {
     store,
     url: '',
-    config: options.config ?? { mediaFmt: 'm1' },
+    config: { mediaFmt: 'm1' },
     now: options.now ?? Date.now,
     poke: sockets.poke,
     hangUp: sockets.hangUp,
@@ -222,14 +221,14 @@ export async function startRelay(options: RelayOptions = {}): Promise<LocalRelay
     calls,
     account: accountOf,
     read: store.get,
-    async receive(mail, account) {
-      const id = await receive(relay, accountOf(account), mail);
+    async receive(mail) {
+      const id = await receive(relay, accountOf(), mail);
       store.changed();
       return id;
     },
-    async plant(bytes, role, account) {
-      const sender = { role, from: 'planted', private: false };
-      const id = await deliver(relay, accountOf(account), Buffer.from(bytes as string), sender);
+    async plant(bytes) {
+      const sender = { role: undefined, from: 'planted', private: false };
+      const id = await deliver(relay, accountOf(), Buffer.from(bytes as string), sender);
       store.changed();
       return id;
     },
@@ -240,8 +239,8 @@ export async function startRelay(options: RelayOptions = {}): Promise<LocalRelay
     },
     dropSockets: sockets.drop,
     openSockets: (account) => sockets.count(accountOf(account)),
-    fill(full = true, account) {
-      const found = accountOf(account);
+    fill(full = true) {
+      const found = accountOf();
       found.cap = full ? found.used : found.used + 50 * 1024 ** 3;
     },
     behave() {
