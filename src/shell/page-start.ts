@@ -11,7 +11,10 @@ export interface PageStart<Values = unknown> {
   values: Values;
 }
 
-/** Written into the start of the guards' script, which runs in a world of its own. */
+/** The world in which the guards' script runs: beside the page, out of reach of its scripts. */
+export const OWN_WORLD = 'kinhaven-guards';
+
+/** Written into the start of that script. */
 export interface GuardStart {
   binding: string;
   /** Ask before the window closes. */

@@ -4,11 +4,10 @@
 import type { Protocol } from 'devtools-protocol';
 import { randomBytes } from 'node:crypto';
 import { mayNavigateTo } from '../navigation';
-import type { GuardNote, GuardStart, ServiceNote } from '../page-start';
+import { OWN_WORLD, type GuardNote, type GuardStart, type ServiceNote } from '../page-start';
 import type { DevTools, Session } from './devtools';
 import { followFrames } from './frames';
 import type { Browser } from './launch';
-import { OWN_WORLD } from './own-world';
 
 export interface GuardOptions {
   /** The built script of `shell/page/guards.ts`. */

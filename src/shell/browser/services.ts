@@ -3,10 +3,9 @@
 
 import type { Protocol } from 'devtools-protocol';
 import type { NoticeOptions, Shell } from '../index';
-import type { PageServices, ServiceNote } from '../page-start';
+import { OWN_WORLD, type PageServices, type ServiceNote } from '../page-start';
 import { pathsOf } from './files';
 import type { Browser } from './launch';
-import { OWN_WORLD } from './own-world';
 
 export interface WindowServices extends Pick<Shell, 'pickFiles' | 'clipboard'> {
   readonly isOnBattery: () => Promise<boolean>;

@@ -166,6 +166,19 @@ export async function connectBus(address = sessionBus(process.env)): Promise<Bus
   };
 }
 
+/** One connection for everybody, made when it is first asked for and anew after the bus has gone. */
+export function shareBus(): () => Promise<Bus> {
+  let current: Promise<Bus> | null = null;
+  const forget = (): void => void (current = null);
+  return () => {
+    if (!current) {
+      current = connectBus();
+      current.then((bus) => bus.closed.then(forget), forget);
+    }
+    return current;
+  };
+}
+
 function splitMember(member: string): [at: string, name: string] {
   const dot = member.lastIndexOf('.');
   return [member.slice(0, dot), member.slice(dot + 1)];
