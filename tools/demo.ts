@@ -12,6 +12,7 @@ import { once } from 'node:events';
 import { mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
+import { isRunning } from '../src/host/core/private-file';
 import { takePhoto } from './demo-events';
 import { DemoHome, phoneIn, type ComputerName } from './demo-home';
 import { memoriesNamed } from './demo-memories';
@@ -98,14 +99,6 @@ function isLeft(file: string): boolean {
   try {
     const isOld = statSync(file).mtimeMs < Date.now() - setUpMs;
     return isOld || !isRunning(Number(readFileSync(file, 'utf8')));
-  } catch {
-    return false;
-  }
-}
-
-function isRunning(id: number): boolean {
-  try {
-    return process.kill(id, 0);
   } catch {
     return false;
   }
