@@ -21,6 +21,8 @@ export interface LaunchOptions {
   /** Opens a port beside the pipe, through which any program of this computer can drive the page: for tests only. */
   testPort: boolean;
   moreFlags: string[];
+  /** The browser's own settings, for a profile that is new. */
+  preferences?: object;
 }
 
 /**
@@ -46,7 +48,7 @@ const TRIES = 10;
 const NEVER = 2;
 
 export async function launchBrowser(options: LaunchOptions): Promise<Browser> {
-  keepToItself(options.profileDir);
+  keepToItself(options);
   clearForeignLock(options.profileDir);
   for (let left = TRIES; ; left--) {
     const browser = await tryLaunch(options);
@@ -65,14 +67,14 @@ export async function launchBrowser(options: LaunchOptions): Promise<Browser> {
 }
 
 /** Otherwise the browser connects to where a link of a mail leads as soon as it is pressed. */
-function keepToItself(profileDir: string): void {
+function keepToItself({ profileDir, preferences }: LaunchOptions): void {
   const folder = join(profileDir, 'Default');
   const file = join(folder, 'Preferences');
   mkdirSync(folder, { recursive: true });
   // Later they are the browser's own to write.
   if (existsSync(file)) return;
   const twin = `${file}.tmp`;
-  writeFileSync(twin, JSON.stringify({ net: { network_prediction_options: NEVER } }));
+  writeFileSync(twin, JSON.stringify({ net: { network_prediction_options: NEVER }, ...preferences }));
   renameSync(twin, file);
 }
 

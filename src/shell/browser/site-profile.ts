@@ -1,8 +1,5 @@
-// The profile of a browser that shows another site: the site may ask for nothing, the browser offers to remember nothing,
-// and nothing that it loads is kept on the disk.
-
-import { mkdir, writeFile } from 'node:fs/promises';
-import { join } from 'node:path';
+// The settings of a browser that shows another site: the site may ask for nothing, and the browser offers to remember
+// nothing.
 
 /** What a site could otherwise ask a person for, by the browser's own names. */
 const ASKED_FOR = [
@@ -34,29 +31,13 @@ const ASKED_FOR = [
 ];
 const BLOCKED = 2;
 
-/** Makes the profile ready; answers the flags that go with it. */
-export async function prepareSiteProfile(profileDir: string): Promise<string[]> {
-  // A file where the cache's folder should be is the only way to have none.
-  const noCache = join(profileDir, 'no-cache');
-  const preferences = {
-    autofill: { credit_card_enabled: false, profile_enabled: false },
-    browser: { enable_spellchecking: false },
-    credentials_enable_service: false,
-    hardware: { screen_capture_enabled: false },
-    profile: {
-      default_content_setting_values: Object.fromEntries(ASKED_FOR.map((name) => [name, BLOCKED])),
-      password_manager_enabled: false,
-    },
-  };
-  await mkdir(join(profileDir, 'Default'), { recursive: true });
-  await writeFile(noCache, '');
-  await writeFile(join(profileDir, 'Default', 'Preferences'), JSON.stringify(preferences), {
-    flag: 'wx',
-  }).catch(hadSome);
-  return [`--disk-cache-dir=${noCache}`];
-}
-
-/** The browser has added its own to them since. */
-function hadSome(error: NodeJS.ErrnoException): void {
-  if (error.code !== 'EEXIST') throw error;
-}
+export const SITE_PREFERENCES = {
+  autofill: { credit_card_enabled: false, profile_enabled: false },
+  browser: { enable_spellchecking: false },
+  credentials_enable_service: false,
+  hardware: { screen_capture_enabled: false },
+  profile: {
+    default_content_setting_values: Object.fromEntries(ASKED_FOR.map((name) => [name, BLOCKED])),
+    password_manager_enabled: false,
+  },
+};

@@ -1,13 +1,13 @@
 // A window for another site, with a sign-in of its own. It decides where the site may go, and hands over every download
 // in place of saving it; the site's pages get nothing of the app.
 
-import { mkdtemp, rm } from 'node:fs/promises';
+import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { SiteWindow, SiteWindowOptions } from '../index';
 import { launchBrowser, type LaunchOptions } from './launch';
-import { prepareSiteProfile } from './site-profile';
+import { SITE_PREFERENCES } from './site-profile';
 import { cookiesFor, requestAs, type Cookie } from './site-request';
 import { watchTraffic } from './site-traffic';
 
@@ -24,14 +24,18 @@ export async function openSiteWindow(
 ): Promise<SiteWindow> {
   const { storageDir } = options;
   const profileDir = storageDir ?? (await mkdtemp(join(tmpdir(), 'kinhaven-site-')));
-  const profileFlags = await prepareSiteProfile(profileDir);
+  // Nothing that the site loads is kept: a file where the cache's folder should be is the only way to have none.
+  const noCache = join(profileDir, 'no-cache');
+  await mkdir(profileDir, { recursive: true });
+  await writeFile(noCache, '');
   const browser = await launchBrowser({
     ...launch,
     profileDir,
     start: `data:text/html;charset=utf-8,<title>${encodeURIComponent(options.title)}</title>`,
     width: options.width,
     height: options.height,
-    moreFlags: [...launch.moreFlags, ...profileFlags, ...(storageDir ? [] : ['--incognito'])],
+    moreFlags: [...launch.moreFlags, `--disk-cache-dir=${noCache}`, ...(storageDir ? [] : ['--incognito'])],
+    preferences: SITE_PREFERENCES,
   });
   const { devtools, page, pageId } = browser;
   let address = '';
