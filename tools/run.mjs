@@ -64,6 +64,7 @@ const commands = {
   },
   async bench() {
     await needBrowser();
+    await built();
     return run(process.execPath, [await tool('bench'), ...rest]);
   },
 };

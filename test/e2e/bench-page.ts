@@ -5,17 +5,11 @@ import { once } from 'node:events';
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import { pathToFileURL } from 'node:url';
 import type { Page } from 'playwright-core';
 import type { FamilyDocument } from '../../src/shared/document';
 import { driveComputer } from '../../tools/demo-computer';
 import type { LocalRelay } from '../../tools/relay/server';
 import { sampleFamily } from '../../tools/sample-family';
-
-export async function buildApp(): Promise<void> {
-  const tools = pathToFileURL(join(process.cwd(), 'tools', 'build.mjs')).href;
-  await ((await import(tools)) as { build: () => Promise<void> }).build();
-}
 
 /** Writes a family with so many moments, and what `grow` adds, in the form in which the app keeps it. */
 export function writeFamily(

@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import { usualMail } from '../../tools/usual-mail';
-import { buildApp, inApp, writeFamily } from './bench-page';
+import { inApp, writeFamily } from './bench-page';
 
 const ROUNDS = 7;
 const STARTS = 5;
@@ -15,7 +15,6 @@ const [FEW, MANY] = [50, 5000];
 type Figures = Record<'start' | 'opening' | 'standstill' | 'onDisk', number>;
 
 export default async function bench(): Promise<{ name: string; value: string }[]> {
-  await buildApp();
   const dir = mkdtempSync(join(tmpdir(), 'kh-bench-'));
   try {
     const families = [FEW, MANY].map((count) => new Family(join(dir, String(count)), count));

@@ -7,14 +7,13 @@ import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import { startRelay } from '../../tools/relay/server';
-import { buildApp, inApp, isQuiet, openWithRelay, writeFamily } from './bench-page';
+import { inApp, isQuiet, openWithRelay, writeFamily } from './bench-page';
 
 const ROUNDS = 7;
 /** The messages of the morning are over by then. */
 const SETTLES = 30_000;
 
 export default async function bench(): Promise<{ name: string; value: string }[]> {
-  await buildApp();
   const [few, many] = [await timesWith(200), await timesWith(100_000)];
   const pass = await passWith(100_000);
   return [

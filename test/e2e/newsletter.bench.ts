@@ -6,13 +6,12 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import sharp from 'sharp';
-import { buildApp, inApp } from './bench-page';
+import { inApp } from './bench-page';
 
 const PHOTOS = 40;
 const ROUNDS = 7;
 
 export default async function bench(): Promise<{ name: string; value: string }[]> {
-  await buildApp();
   const dir = mkdtempSync(join(tmpdir(), 'kh-bench-'));
   const files = await fillFamily(join(dir, 'kinhaven-data'));
   try {

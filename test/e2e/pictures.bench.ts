@@ -13,7 +13,7 @@ import { press } from '../../tools/demo-computer';
 import { addPictures, type Pictured } from '../../tools/pictured-family';
 import { sampleFamily } from '../../tools/sample-family';
 import { usualMail } from '../../tools/usual-mail';
-import { buildApp, inApp } from './bench-page';
+import { inApp } from './bench-page';
 
 const ROUNDS = 3;
 const STARTS = 3;
@@ -72,7 +72,6 @@ const DEEDS: { [name: string]: Deed } = {
 };
 
 export default async function bench(): Promise<{ name: string; value: string }[]> {
-  await buildApp();
   const dir = mkdtempSync(join(tmpdir(), 'kh-bench-'));
   try {
     const [few, many, book] = [new Family(dir, FEW), new Family(dir, MANY), new Family(dir, BOOK)];

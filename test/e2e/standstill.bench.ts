@@ -8,7 +8,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import type { FamilyDocument } from '../../src/shared/document';
 import { press } from '../../tools/demo-computer';
-import { buildApp, inApp, writeFamily } from './bench-page';
+import { inApp, writeFamily } from './bench-page';
 
 const ROUNDS = 5;
 const DAY = 86_400_000;
@@ -52,7 +52,6 @@ const DEEDS: { [name: string]: [before: Data, measured: Data | string] } = {
 };
 
 export default async function bench(): Promise<{ name: string; value: string }[]> {
-  await buildApp();
   const few = await standstills(60);
   const many = await standstills(20_000, addYears);
   return Object.keys(DEEDS).map((name) => {

@@ -5,7 +5,7 @@ import { spawn } from 'node:child_process';
 import { appendFileSync, cpSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { buildApp, writeFamily } from './bench-page';
+import { writeFamily } from './bench-page';
 
 const ROUNDS = 7;
 
@@ -41,7 +41,7 @@ interface Start {
 }
 
 export default async function bench(): Promise<{ name: string; value: string }[]> {
-  const app = await buildWatchedApp();
+  const app = watchedApp();
   const dir = mkdtempSync(join(tmpdir(), 'kh-bench-'));
   const families = [20, 200, 100_000].map((moments) => {
     const userData = join(dir, String(moments));
@@ -74,8 +74,7 @@ export default async function bench(): Promise<{ name: string; value: string }[]
   ];
 }
 
-async function buildWatchedApp(): Promise<string> {
-  await buildApp();
+function watchedApp(): string {
   const app = join('dist', 'bench', 'app');
   for (const part of ['main.js', 'preload.js', 'guards.js', 'renderer', 'assets'])
     cpSync(join('dist', part), join(app, part), { recursive: true });

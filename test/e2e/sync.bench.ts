@@ -7,12 +7,11 @@ import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import { startRelay } from '../../tools/relay/server';
-import { buildApp, isQuiet, openWithRelay, writeFamily } from './bench-page';
+import { isQuiet, openWithRelay, writeFamily } from './bench-page';
 
 const ROUNDS = 5;
 
 export default async function bench(): Promise<{ name: string; value: string }[]> {
-  await buildApp();
   const results: { name: string; value: string }[] = [];
   for (const moments of [200, 20_000]) {
     const times = await timesWith(moments);
