@@ -20,7 +20,7 @@ test('Windows is told once where the hidden app is, and again only when that fai
     if (broken) throw new Error('There is no balloon.');
     balloons.push(title);
   };
-  const createTray: Answers['createTray'] = () => Promise.resolve({ balloon, close: () => undefined });
+  const createTray: Answers['createTray'] = () => Promise.resolve({ balloon });
   const start = async (platform: NodeJS.Platform) => {
     const shell = fakeShell({ userDataDir, createTray });
     const tray = createAppTray({ shell, platform, assetsDir: '/a', showMain: () => undefined });

@@ -236,7 +236,7 @@ export function createDesktop({
   };
 
   async function showTray(tray: TrayOptions): Promise<Tray> {
-    if (headless) return { balloon: () => undefined, close: () => undefined };
+    if (headless) return { balloon: () => undefined };
     if (platform === 'linux') return createStatusItem(tray, connectBus);
     return createTrayHelper(tray, platform, sessionEnds);
   }

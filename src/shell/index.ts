@@ -35,7 +35,7 @@ export interface Shell {
   claimSingleInstance(onSecond: (argv: string[]) => void): Promise<boolean>;
   /** From now on the system opens links of that scheme with `command` and the link behind it. */
   registerUrlScheme(scheme: string, command: string[]): Promise<void>;
-  /** A person wants the running app back: it was started once more, or clicked in the dock (macOS). */
+  /** A person wants the running app back: it was started once more. */
   onActivate(callback: () => void): void;
   /** The person logs off or the computer ends (Windows). */
   onSessionEnding(callback: () => void): void;
@@ -215,7 +215,6 @@ export interface TrayOptions {
 export interface Tray {
   /** Shows a balloon where the system has one. */
   balloon(title: string, body: string): void;
-  close(): void;
 }
 
 export interface NoticeOptions {

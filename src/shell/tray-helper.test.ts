@@ -22,20 +22,18 @@ test.each(['darwin', 'win32'] as const)('on %s the tray tells what a person does
         expect(env.KINHAVEN_MENU).toBe('Open\n\nQuit');
         say = heard;
         queueMicrotask(() => heard(withoutIcon ? 'gone' : 'ready'));
-        return { send: (line) => done.push(line), end: () => done.push('end') };
+        return (line) => done.push(line);
       },
     );
   const tray = await start(false);
   for (const line of ['0', '1', '2', '9', 'open', 'ending', '']) say(line);
   tray.balloon('Kinhaven is still running', 'Right-click "it".');
-  tray.close();
   expect(done).toEqual([
     'open',
     'quit',
     'double',
     'ending',
     '{"title":"Kinhaven is still running","body":"Right-click \\"it\\"."}',
-    'end',
   ]);
   await expect(start(true)).rejects.toThrow('could not be shown');
 });

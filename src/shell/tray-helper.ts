@@ -5,15 +5,12 @@ import { createInterface } from 'node:readline';
 import type { Tray, TrayOptions } from './index';
 import { powerShell } from './run';
 
-export interface Helper {
-  send(line: string): void;
-  end(): void;
-}
+/** Answers what sends the helper a line. */
 export type StartHelper = (
   command: [program: string, args: string[]],
   env: Record<string, string>,
   heard: (line: string) => void,
-) => Helper;
+) => (line: string) => void;
 
 /** Settles once the icon stands; `onSessionEnding` hears that Windows ends the log-on. */
 export function createTrayHelper(
@@ -29,18 +26,14 @@ export function createTrayHelper(
     KINHAVEN_MENU: labels.join('\n'),
   };
   return new Promise((resolve, reject) => {
-    const helper = start(
+    const send = start(
       platform === 'darwin'
         ? ['osascript', ['-l', 'JavaScript', '-e', macScript]]
         : powerShell(windowsScript),
       env,
       (line) => {
         const entry = /^\d+$/.test(line) ? menu[Number(line)] : undefined;
-        if (line === 'ready')
-          resolve({
-            balloon: (title, body) => helper.send(JSON.stringify({ title, body })),
-            close: () => helper.end(),
-          });
+        if (line === 'ready') resolve({ balloon: (title, body) => send(JSON.stringify({ title, body })) });
         else if (line === 'open') onDoubleClick();
         else if (line === 'ending') onSessionEnding();
         else if (line === 'gone') reject(new Error('The tray icon could not be shown.'));
@@ -59,7 +52,7 @@ const startHelper: StartHelper = ([program, args], env, heard) => {
   createInterface(child.stdout).on('line', heard);
   child.stdin.on('error', () => undefined);
   for (const event of ['error', 'exit']) child.on(event, () => heard('gone'));
-  return { send: (line) => void child.stdin.write(`${line}\n`), end: () => void child.stdin.end() };
+  return (line) => void child.stdin.write(`${line}\n`);
 };
 
 /** Both scripts end, and take the icon with them, when their input does: with this process at the latest. */

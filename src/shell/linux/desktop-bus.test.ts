@@ -31,7 +31,7 @@ test.skipIf(!hasBus)(
   async () => {
     const { bus, connect, own } = await desktop();
     const done: string[] = [];
-    const tray = await createStatusItem(
+    await createStatusItem(
       {
         icon,
         tooltip: 'Kinhaven',
@@ -79,7 +79,6 @@ test.skipIf(!hasBus)(
       await bus.call(name, menuPath, `${menu}.Event`, 'isvu', id, 'clicked', ['s', ''], 0);
     await bus.call(name, item, 'org.kde.StatusNotifierItem.Activate', 'ii', 5, 5);
     expect(done).toEqual(['open', 'quit', 'double']);
-    tray.close();
   },
 );
 

@@ -93,7 +93,7 @@ export async function createStatusItem(
   });
   await register().catch(() => undefined);
 
-  return { balloon: () => undefined, close: bus.close };
+  return { balloon: () => undefined };
 }
 
 /** Width, height, and each point as alpha, red, green, blue. */
