@@ -2,7 +2,7 @@
 // time limit, because a call that waits for a locked keyring may wait for ever. Values travel over standard input and
 // output only: a command line can be read by every program of the computer.
 
-import { spawn } from 'node:child_process';
+import { execFile } from 'node:child_process';
 import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { QuestionClosed, type Shell } from './index';
@@ -191,22 +191,14 @@ function sentence(what: string, { code, stderr }: Outcome): string {
 
 function runProgram({ file, args, input, limit }: Command): Promise<Outcome> {
   return new Promise((resolve, reject) => {
-    const child = spawn(file, args, {
-      env: { ...process.env, LC_ALL: 'C' },
-      windowsHide: true,
-      timeout: limit,
-      killSignal: 'SIGKILL',
+    const env = { ...process.env, LC_ALL: 'C' };
+    const how = { env, windowsHide: true, timeout: limit, killSignal: 'SIGKILL' } as const;
+    const child = execFile(file, args, how, (error, stdout, stderr) => {
+      if (typeof error?.code === 'string') reject(error);
+      else resolve({ code: error ? (error.code ?? null) : 0, stdout, stderr });
     });
     endWithApp(child);
-    const [stdout, stderr] = [child.stdout, child.stderr].map((stream) => {
-      const pieces: Buffer[] = [];
-      stream.on('data', (piece: Buffer) => pieces.push(piece));
-      return () => Buffer.concat(pieces).toString('utf8');
-    }) as [() => string, () => string];
-    child.on('error', reject);
-    child.on('close', (code) => resolve({ code, stdout: stdout(), stderr: stderr() }));
     // A program that ended without reading says why on its own.
-    child.stdin.on('error', () => undefined);
-    child.stdin.end(input);
+    child.stdin!.on('error', () => undefined).end(input);
   });
 }
