@@ -38,6 +38,8 @@ export interface Joining {
 }
 
 const stepMs = 30_000;
+/** A busy machine takes its time. */
+const openMs = 60_000;
 const arrivalMs = 180_000;
 
 /** Ends with the process that started it, however that ends. */
@@ -105,13 +107,22 @@ export async function outOfSight(
   }
 }
 
-/** The page of a computer that runs out of sight, to be used as a parent would. */
+export interface Driven {
+  browser: Browser;
+  page: Page;
+  /** What the browser wrote of where it listens; each start writes another. */
+  port: string;
+}
+
+/** The page of a computer that runs out of sight, to be used as a parent would. `app` is null when it has started itself. */
 export async function driveComputer(
-  app: ChildProcess,
+  app: ChildProcess | null,
   { userData }: Pick<Computer, 'userData'>,
-): Promise<{ browser: Browser; page: Page }> {
-  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${await portOf(app, userData)}`);
-  return { browser, page: await pageOf(browser.contexts()[0]!) };
+  before = '',
+): Promise<Driven> {
+  const port = await portOf(app, userData, before);
+  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${parseInt(port, 10)}`);
+  return { browser, page: await pageOf(browser.contexts()[0]!), port };
 }
 
 /** Presses a control with this data, whichever view is open. */
@@ -125,22 +136,26 @@ export async function press(page: Page, data: Record<string, string>): Promise<v
   }, data);
 }
 
-function portFile(userData: string): string {
+export function portFile(userData: string): string {
   return join(userData, 'window', 'DevToolsActivePort');
 }
 
-async function portOf(app: ChildProcess, userData: string): Promise<string> {
+async function portOf(app: ChildProcess | null, userData: string, before: string): Promise<string> {
   const file = portFile(userData);
-  for (const end = Date.now() + stepMs; Date.now() < end && app.exitCode === null; await wait(50)) {
-    const port = existsSync(file) && readFileSync(file, 'utf8').split('\n')[0];
-    if (port && (await showsApp(port))) return port;
+  for (const end = Date.now() + openMs; Date.now() < end && !(app && hasEnded(app)); await wait(25)) {
+    const port = existsSync(file) && readFileSync(file, 'utf8');
+    if (port && port !== before && (await showsApp(port))) return port;
   }
   throw new Error('The app opened no window.');
 }
 
+export function hasEnded(app: ChildProcess): boolean {
+  return app.exitCode !== null || app.signalCode !== null;
+}
+
 /** A window that somebody connects to while it is on its way to the app's page crashes now and then. */
-export async function showsApp(port: string): Promise<boolean> {
-  const list = await fetch(`http://127.0.0.1:${port}/json/list`).catch(() => null);
+async function showsApp(port: string): Promise<boolean> {
+  const list = await fetch(`http://127.0.0.1:${parseInt(port, 10)}/json/list`).catch(() => null);
   return (await list?.text())?.includes('/renderer/index.html') ?? false;
 }
 

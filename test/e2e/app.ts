@@ -2,23 +2,15 @@
 
 import { spawn, type ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
-import {
-  existsSync,
-  mkdirSync,
-  mkdtempSync,
-  readFileSync,
-  readlinkSync,
-  rmSync,
-  writeFileSync,
-} from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readlinkSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import { chromium, type Browser, type Page } from 'playwright-core';
+import type { Page } from 'playwright-core';
 import { onTestFinished } from 'vitest';
 import type { Settings } from '../../src/shared/settings';
 import { root } from '../../tools/build.mjs';
-import { showsApp } from '../../tools/demo-computer';
+import { driveComputer, hasEnded, portFile, type Driven } from '../../tools/demo-computer';
 
 export interface LaunchOptions {
   /** Records by storage key (`config`, `events`, …), written before the app starts. */
@@ -110,17 +102,13 @@ export async function launch(options: LaunchOptions = {}): Promise<App> {
   };
 }
 
-interface Running {
+interface Running extends Driven {
   /** Null when the app has started itself. */
   host: ChildProcess | null;
-  browser: Browser;
-  page: Page;
-  /** What the browser wrote of where it listens; each start writes another. */
-  port: string;
 }
 
 async function start(userData: string, options: LaunchOptions, logs: string[]): Promise<Running> {
-  rmSync(portFileOf(userData), { force: true });
+  rmSync(portFile(userData), { force: true });
   return attach(userData, spawnHost(userData, options, logs), logs);
 }
 
@@ -128,26 +116,16 @@ async function attach(
   userData: string,
   host: ChildProcess | null,
   logs: string[],
-  before = '',
+  before?: string,
 ): Promise<Running> {
-  const portFile = portFileOf(userData);
-  const port = await waitFor(host, logs, () => {
-    const text = existsSync(portFile) && readFileSync(portFile, 'utf8');
-    return text !== before && text;
+  const driven = await driveComputer(host, { userData }, before).catch((cause: unknown) => {
+    throw new Error(`The app showed no page. It printed:\n${logs.join('\n')}`, { cause });
   });
-  const [number] = port.split('\n') as [string];
-  await waitFor(host, logs, () => showsApp(number));
-  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${number}`);
-  const page = await waitFor(host, logs, () =>
-    browser
-      .contexts()[0]
-      ?.pages()
-      .find((each) => each.url().includes('/renderer/index.html')),
-  );
+  const { page } = driven;
   // Whether the page may go is the host's to answer: gone before it did, the page would lose what it is saving.
   page.on('dialog', () => undefined);
   await page.waitForLoadState('load');
-  return { host, browser, page, port };
+  return { host, ...driven };
 }
 
 /**
@@ -198,26 +176,4 @@ export function spawnHost(userData: string, options: LaunchOptions = {}, logs: s
   for (const stream of [host.stdout, host.stderr])
     stream.setEncoding('utf8').on('data', (text: string) => logs.push(...text.trimEnd().split('\n')));
   return host;
-}
-
-function portFileOf(userData: string): string {
-  return join(userData, 'window', 'DevToolsActivePort');
-}
-
-async function waitFor<T>(
-  host: ChildProcess | null,
-  logs: string[],
-  look: () => T | Promise<T>,
-): Promise<NonNullable<Exclude<T, false>>> {
-  for (let left = 1600; left > 0; left--) {
-    const found = await look();
-    if (found) return found as NonNullable<Exclude<T, false>>;
-    if (host && hasEnded(host)) break;
-    await wait(25);
-  }
-  throw new Error(`The app showed no page. It printed:\n${logs.join('\n')}`);
-}
-
-function hasEnded(host: ChildProcess): boolean {
-  return host.exitCode !== null || host.signalCode !== null;
 }

@@ -7,7 +7,7 @@ import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import type { FamilyDocument } from '../../src/shared/document';
-import { driveComputer } from '../../tools/demo-computer';
+import { driveComputer, portFile } from '../../tools/demo-computer';
 import type { LocalRelay } from '../../tools/relay/server';
 import { sampleFamily } from '../../tools/sample-family';
 
@@ -68,7 +68,7 @@ async function openPage(
   userData: string,
   env: Record<string, string> = {},
 ): Promise<{ host: ChildProcess; page: Page }> {
-  rmSync(join(userData, 'window', 'DevToolsActivePort'), { force: true });
+  rmSync(portFile(userData), { force: true });
   const host = spawn(process.execPath, [join('dist', 'main.js')], {
     stdio: 'ignore',
     env: {
