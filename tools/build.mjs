@@ -52,10 +52,10 @@ export async function watch(changed) {
   return () => Promise.all(contexts.map((each) => each.dispose()));
 }
 
-/** Bundles a tool written in TypeScript and answers the path of the module that Node can run. */
+/** Bundles what is written in TypeScript, such as `tools/demo`, and answers the path of the module that Node can run. */
 export async function buildTool(name, outdir = 'dist') {
-  const outfile = join(root, outdir, 'tools', `${name}.js`);
-  await bundle({ ...host, entryPoints: [`tools/${name}.ts`], outfile });
+  const outfile = join(root, outdir, `${name}.js`);
+  await bundle({ ...host, entryPoints: [`${name}.ts`], outfile });
   return outfile;
 }
 

@@ -32,7 +32,7 @@ try {
   mkdirSync(join(root, home), { recursive: true });
   copyFileSync(join(root, 'package.json'), join(root, home, 'package.json'));
   await build(app);
-  const { look } = await import(pathToFileURL(await buildTool('look', app)).href);
+  const { look } = await import(pathToFileURL(await buildTool('tools/look', app)).href);
   await look(process.argv.slice(2));
 } catch (error) {
   console.error(error.message);

@@ -25,7 +25,7 @@ const commands = {
       await needBrowser();
     }
     await built();
-    return run(process.execPath, [await tool('demo'), ...rest]);
+    return run(process.execPath, [await tool('tools/demo'), ...rest]);
   },
   async dev() {
     needDisplay();
@@ -38,13 +38,13 @@ const commands = {
   },
   async package() {
     await built();
-    return run(process.execPath, [await tool('package')]);
+    return run(process.execPath, [await tool('tools/package')]);
   },
   async release() {
-    return run(process.execPath, [await tool('release'), ...rest]);
+    return run(process.execPath, [await tool('tools/release'), ...rest]);
   },
   async exports() {
-    return run(process.execPath, [await tool('sample-exports-run'), ...rest]);
+    return run(process.execPath, [await tool('tools/sample-exports-run'), ...rest]);
   },
   async test() {
     await needBrowser();
@@ -65,7 +65,7 @@ const commands = {
   async bench() {
     await needBrowser();
     await built();
-    return run(process.execPath, [await tool('bench'), ...rest]);
+    return run(process.execPath, ['tools/bench.mjs', ...rest]);
   },
 };
 
@@ -95,7 +95,7 @@ function needPackages() {
 
 /** The window is a Chromium browser's. Debian gets one installed; elsewhere one sentence says what to install. */
 async function needBrowser() {
-  const { findBrowser } = await import(pathToFileURL(await tool('../src/shell/browser/find')).href);
+  const { findBrowser } = await import(pathToFileURL(await tool('src/shell/browser/find')).href);
   if (findBrowser()) return;
   const missing =
     'Kinhaven opens its window with an installed browser: install Chromium, Google Chrome or Microsoft Edge.';

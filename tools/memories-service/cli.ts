@@ -1,6 +1,6 @@
 // Runs the stand-in of the memories' service on its own until it is interrupted, and prints where it is, as JSON:
 //
-//   node -e "import('./tools/build.mjs').then(({ buildTool }) => buildTool('memories-service/cli'))"
+//   node -e "import('./tools/build.mjs').then(({ buildTool }) => buildTool('tools/memories-service/cli'))"
 //   node dist/tools/memories-service/cli.js <part.zip> …
 import { startMemoriesService } from './server';
 

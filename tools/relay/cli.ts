@@ -1,6 +1,6 @@
 // Runs the local relay on its own until it is interrupted:
 //
-//   node -e "import('./tools/build.mjs').then(({ buildTool }) => buildTool('relay/cli'))"
+//   node -e "import('./tools/build.mjs').then(({ buildTool }) => buildTool('tools/relay/cli'))"
 //   node dist/tools/relay/cli.js --help
 import { parseArgs } from 'node:util';
 import { watchPost } from './post-folder';

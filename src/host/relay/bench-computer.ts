@@ -85,7 +85,7 @@ export async function timed(act: () => unknown): Promise<number> {
 }
 
 export async function startRelayApart(): Promise<RelayAddress & { stop: () => void }> {
-  const { greeting, stop } = await startApart('relay/cli', '--port', '0');
+  const { greeting, stop } = await startApart('tools/relay/cli', '--port', '0');
   const [url] = /https:\S+:\d+/.exec(greeting)!;
   return { url, certificate: (await testCertificate()).certificate, stop };
 }

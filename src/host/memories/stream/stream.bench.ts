@@ -166,6 +166,6 @@ async function startServiceApart(dir: string): Promise<{ settings: Settings; sto
     writeFileSync(join(dir, name), bytes);
     return join(dir, name);
   });
-  const { greeting, stop } = await startApart('memories-service/cli', ...files);
+  const { greeting, stop } = await startApart('tools/memories-service/cli', ...files);
   return { settings: JSON.parse(greeting) as Settings, stop };
 }
