@@ -10,21 +10,19 @@ import { createGzip } from 'node:zlib';
 import { defaultSettings } from '../src/shared/settings';
 import { rootInArchive, runtimeName, tarProgram } from '../src/host/updater/installation';
 
+const { platform } = process;
+
 export const ownVersion = (): string =>
   (JSON.parse(readFileSync('package.json', 'utf8')) as { version: string }).version;
 
 /** Lays the built app out in `folder`, and answers the file that starts it. */
-export async function layOut(
-  folder: string,
-  version = ownVersion(),
-  platform: NodeJS.Platform = process.platform,
-): Promise<string> {
+export async function layOut(folder: string, version = ownVersion()): Promise<string> {
   const installed = join(folder, rootInArchive(platform));
   const home = join(installed, 'versions', version);
   await mkdir(join(home, 'node_modules'), { recursive: true });
   const built = (await readdir('dist')).filter((name) => /^(renderer|assets|.*\.js)$/.test(name));
   await Promise.all([
-    copyRuntime(home, platform),
+    copyRuntime(home),
     ...built.map((name) => copy(join('dist', name), join(home, 'app', name))),
     ...productionPackages().map((name) => copy(name, join(home, name))),
     writeFile(
@@ -33,16 +31,11 @@ export async function layOut(
     ),
     writeFile(join(installed, 'current'), `${version}\n`),
   ]);
-  return writeLauncher(folder, version, platform);
+  return writeLauncher(folder, version);
 }
 
 /** Packs what `layOut` made; `level` is how hard to squeeze it, up to 9. */
-export async function pack(
-  folder: string,
-  archive: string,
-  level = 9,
-  platform: NodeJS.Platform = process.platform,
-): Promise<void> {
+export async function pack(folder: string, archive: string, level = 9): Promise<void> {
   const names = await readdir(folder);
   if (platform === 'win32') {
     const args = ['-a', '-c', '-f', archive, '-C', folder, ...names];
@@ -56,9 +49,9 @@ export async function pack(
   await Promise.all([ended(tar), pipeline(tar.stdout, createGzip({ level }), createWriteStream(archive))]);
 }
 
-export function archiveName(version = ownVersion()): string {
-  const ending = process.platform === 'win32' ? 'zip' : 'tar.gz';
-  return `Kinhaven-${version}-${process.platform}-${process.arch}.${ending}`;
+export function archiveName(): string {
+  const ending = platform === 'win32' ? 'zip' : 'tar.gz';
+  return `Kinhaven-${ownVersion()}-${platform}-${process.arch}.${ending}`;
 }
 
 async function ended(child: ReturnType<typeof spawn>): Promise<void> {
@@ -83,7 +76,7 @@ async function copy(from: string, to: string): Promise<void> {
   });
 }
 
-async function copyRuntime(home: string, platform: NodeJS.Platform): Promise<void> {
+async function copyRuntime(home: string): Promise<void> {
   if ((process.config.variables as { node_shared?: unknown }).node_shared === true)
     throw new Error('This Node needs libraries of this computer. Package with one from nodejs.org.');
   const runtime = join(home, runtimeName(platform));
@@ -105,7 +98,7 @@ function withoutConsole(program: Buffer): Buffer {
   return program;
 }
 
-async function writeLauncher(folder: string, version: string, platform: NodeJS.Platform): Promise<string> {
+async function writeLauncher(folder: string, version: string): Promise<string> {
   if (platform === 'win32') {
     const launcher = join(folder, 'Kinhaven', 'Kinhaven.cmd');
     const start = '"%~dp0versions\\%version%\\node.exe" "%~dp0versions\\%version%\\app\\main.js"';

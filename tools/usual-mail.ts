@@ -8,14 +8,14 @@ export const WAITING = 50;
 /** Kilobytes of layout: most are short, and a few are shops'. */
 const SIZES = [5, 8, 12, 18, 24, 30, 38, 50, 75, 100];
 
-export function usualMail(count: number, now = Date.now()): InboxItem[] {
+export function usualMail(count: number): InboxItem[] {
   return Array.from({ length: count }, (_, i) => ({
     id: `m${i}`,
     relayId: `r${i}`,
     kind: 'email',
     from: `sender-${i % 40}@school.example`,
     subject: `News of week ${i}`,
-    date: new Date(now - i * HOUR).toISOString(),
+    date: new Date(Date.now() - i * HOUR).toISOString(),
     text: `Dear families, here is what happens in week ${i}. ${'Please bring a hat and a bottle of water. '.repeat(40)}`,
     html: layoutOf(i),
     attachments: [{ id: 'a', name: 'Notice.pdf', type: 'application/pdf', size: 1000 }],

@@ -4,11 +4,11 @@ import { posix, win32 } from 'node:path';
 
 /** The system's usual place for what an app keeps for one person. `KINHAVEN_USER_DATA` names another folder. */
 export function userDataFolder(
-  platform: NodeJS.Platform = process.platform,
-  env: Readonly<Record<string, string | undefined>> = process.env,
-  home: string = homedir(),
+  platform: NodeJS.Platform,
+  env: Readonly<Record<string, string | undefined>>,
 ): string {
   if (env.KINHAVEN_USER_DATA) return env.KINHAVEN_USER_DATA;
+  const home = homedir();
   if (platform === 'win32')
     return win32.join(env.APPDATA || win32.join(home, 'AppData', 'Roaming'), 'Kinhaven');
   if (platform === 'darwin') return posix.join(home, 'Library', 'Application Support', 'Kinhaven');

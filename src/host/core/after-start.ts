@@ -5,13 +5,13 @@ export interface AfterStart {
   run(): void;
 }
 
-export function createAfterStart(print: (...words: string[]) => void = console.error): AfterStart {
+export function createAfterStart(): AfterStart {
   const steps: [onFailure: string, begin: () => unknown][] = [];
   const attempt = async (onFailure: string, begin: () => unknown): Promise<void> => {
     try {
       await begin();
     } catch (error) {
-      print(onFailure, error instanceof Error ? error.message : String(error));
+      console.error(onFailure, error instanceof Error ? error.message : String(error));
     }
   };
   return {

@@ -63,7 +63,7 @@ function ask(
 }
 
 /** Those of a closed browser that it would have sent to an address. */
-export function cookiesFor(url: string, all: readonly Cookie[], now = Date.now()): Cookie[] {
+export function cookiesFor(url: string, all: readonly Cookie[]): Cookie[] {
   const { protocol, hostname, pathname } = new URL(url);
   return all.filter(
     ({ domain, path, secure, session, expires }) =>
@@ -71,6 +71,6 @@ export function cookiesFor(url: string, all: readonly Cookie[], now = Date.now()
       (domain.startsWith('.') ? `.${hostname}`.endsWith(domain) : hostname === domain) &&
       `${pathname}/`.startsWith(path.endsWith('/') ? path : `${path}/`) &&
       (!secure || protocol === 'https:') &&
-      (session || expires * 1000 > now),
+      (session || expires * 1000 > Date.now()),
   );
 }
