@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import type { Config, Moment, QueuedOp } from '../../src/shared/document';
+import { press } from '../../tools/demo-computer';
 import { samplePhoto } from '../../tools/sample-photos';
 import { launch, said, sure, type App } from './app';
 
@@ -45,13 +46,7 @@ test('a moment is filed, its folder shared, hidden and deleted, and the moment i
     ['🔒 Admin only', 'custom'],
   ] as const) {
     // The app offers the manager when it has a reason to; its button is the same everywhere.
-    await page.evaluate(() => {
-      const button = document.createElement('button');
-      button.dataset['do'] = 'openFolderManager';
-      document.querySelector('#mainview')!.append(button);
-      button.click();
-      button.remove();
-    });
+    await press(page, { do: 'openFolderManager' });
     await page.locator('.folder-list').getByText('Edit').click();
     await page.getByRole('button', { name: choice }).click();
     await page.getByRole('button', { name: 'Save', exact: true }).click();

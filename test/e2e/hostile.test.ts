@@ -3,6 +3,7 @@
 
 import type { Page } from 'playwright-core';
 import { expect, onTestFinished, test } from 'vitest';
+import { press } from '../../tools/demo-computer';
 import { pairPhone, type Item } from '../../tools/phone';
 import { startRelay } from '../../tools/relay/server';
 import { launch } from './app';
@@ -218,16 +219,6 @@ function spoilt(record: Item, part?: string, op?: Item): Item[] {
     ...ids.map((id) => ({ ...record, id })),
   ];
   return part ? records.map((each) => ({ id: `x${made++}`, ts: now, ...op, [part]: each })) : records;
-}
-
-async function press(page: Page, data: Record<string, string>): Promise<void> {
-  await page.evaluate((details) => {
-    const button = document.createElement('button');
-    Object.assign(button.dataset, details);
-    document.body.append(button);
-    button.click();
-    button.remove();
-  }, data);
 }
 
 /** Presses what opens a dialog, up to forty controls of each kind; answers how many dialogs came up. */
