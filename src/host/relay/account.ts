@@ -316,7 +316,6 @@ export function accountChannels(
       const meta = binding._syncMeta();
       const { relayAccount: account, joinedViaInvite, coParentAccess: access = null } = meta;
       if (!account) return null;
-      // In this very turn: the page has asked for the records already.
       changeSides(dataDir, binding);
       const by = joinedViaInvite ? 'invite' : 'code';
       const archiveOnly = binding._isArchiveOnly(meta);
