@@ -100,7 +100,7 @@ export function packMessage(value: unknown, put: (piece: Uint8Array) => void): U
 export function unpackMessage(packed: Uint8Array): unknown {
   const end = packed.length - 4;
   let at = new DataView(packed.buffer, packed.byteOffset).getUint32(end);
-  const message = JSON.parse(decodeText(packed.subarray(0, at))) as [unknown, Places];
+  const message = JSON.parse(new TextDecoder().decode(packed.subarray(0, at))) as [unknown, Places];
   for (const [path, size] of message[1]) {
     const bytes = new Uint8Array(size);
     bytes.set(packed.subarray(at, (at += size)));
@@ -110,16 +110,6 @@ export function unpackMessage(packed: Uint8Array): unknown {
     holder[last] = bytes;
   }
   return message[0];
-}
-
-/** In pieces, because one sign beyond Latin makes the decoding of all that follows it slow: half the time for a timeline. */
-export function decodeText(bytes: Uint8Array): string {
-  const step = 64 * 1024;
-  const decoder = new TextDecoder();
-  let text = '';
-  for (let at = 0; at < bytes.length; at += step)
-    text += decoder.decode(bytes.subarray(at, at + step), { stream: true });
-  return text + decoder.decode();
 }
 
 /** What is left of `room` after the values within `value`; less than 0 when it holds more, or a byte array. */

@@ -5,7 +5,6 @@ import type { Transport } from '../../shared/bridge/table';
 import { packMessage, unpackMessage } from '../message';
 import type { PageStart } from '../page-start';
 import { placeDroppedFiles } from './drops';
-import { readJson } from './json-file';
 
 type FromHost = [id: number, ok: boolean, answer: unknown] | [channel: string, payload: unknown];
 
@@ -61,7 +60,8 @@ export function connectToHost({ page, binding, token }: PageStart): Transport | 
       const bytes = text === null ? new Uint8Array(await file!.arrayBuffer()) : fromBase64(text);
       const bare = (): unknown => {
         if (type === 'bytes') return bytes;
-        return type ? { ok: true, dataUrl: `data:${type};base64,${toBase64(bytes)}` } : readJson(bytes);
+        if (type) return { ok: true, dataUrl: `data:${type};base64,${toBase64(bytes)}` };
+        return JSON.parse(new TextDecoder().decode(bytes));
       };
       const message = id ? [id, true, bare()] : unpackMessage(bytes);
       await earlier;
