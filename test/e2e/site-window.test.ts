@@ -20,6 +20,7 @@ const PAGE = `<title>Export</title>
   <button id="script" onclick="location = '/part'">Download</button>
   <button id="frame" onclick="show('/part')">Download</button>
   <button id="frame of another site" onclick="show('http://127.0.0.1:' + location.port)">Download</button>
+  <button id="opener" onclick="window.open('http://127.0.0.1/'); this.id = 'went-on'">New</button>
   <a id="second" href="/second" target="_blank">New</a>
   <script>
     function show(address) {
@@ -109,13 +110,20 @@ test('a site keeps its sign-in and its window, and is fetched from as the window
 
   const elsewhere = `${home.replace('localhost', '127.0.0.1')}/second`;
   await window.run(`location.href = '${elsewhere}'`);
-  const { x, y } = (await window.run(
-    `(({ x, y }) => ({ x: x + 3, y: y + 3 }))(document.querySelector('#second').getBoundingClientRect())`,
-  )) as { x: number; y: number };
-  await window.click(x, y);
+  const click = async (id: string): Promise<void> => {
+    const { x, y } = (await window.run(
+      `(({ x, y }) => ({ x: x + 3, y: y + 3 }))(document.querySelector('#${id}').getBoundingClientRect())`,
+    )) as { x: number; y: number };
+    await window.click(x, y);
+  };
+  await click('opener');
+  await expect.poll(() => window.run(`!!document.querySelector('#went-on')`), soon).toBe(true);
+  await click('second');
   await expect.poll(() => window.url(), soon).toBe(`${home}/second`);
   window.load('file:///');
-  await expect.poll(() => heard.refused, soon).toEqual([`navigation ${elsewhere}`, 'navigation file:///']);
+  await expect
+    .poll(() => heard.refused, soon)
+    .toEqual([`navigation ${elsewhere}`, 'new-window http://127.0.0.1/', 'navigation file:///']);
   window.load(`${home}/expired`);
   await expect.poll(() => heard.answers, soon).toEqual(['200 /', '200 /second', '403 /expired']);
 
