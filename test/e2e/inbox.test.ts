@@ -30,7 +30,7 @@ test('a school’s e-mail shows by itself, its date goes onto the calendar with 
   });
   const card = page.locator('.mail');
   await card.waitFor();
-  expect(await card.innerText()).toContain(script);
+  await expect.poll(() => card.innerText()).toContain(script);
   await expect.poll(() => page.locator('#inboxBadge').innerText()).toBe('1');
   await card.getByText('Add to calendar').click();
   await card.getByText('✓ On calendar').waitFor();
