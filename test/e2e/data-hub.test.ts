@@ -109,7 +109,7 @@ test(
     await archive.restart();
     const { page } = archive;
     await bringIn(archive, 3);
-    await page.getByText('The rest of this export goes with it').waitFor();
+    await page.getByText('The other parts of this export that are here go with it').waitFor();
     const send = page.locator('#importPickResult').getByRole('button', { name: '☁️ Send to your family' });
     await send.click();
     await page.getByText(/^Both parents will see 📁 Google Photos with \d+ photos\. Send them\?/).waitFor();

@@ -125,6 +125,8 @@ export async function renderIcSheet(runId: string, { size = false } = {}): Promi
 /** Send, Resume, and another try for what was held. */
 export async function icSend(runId: string, retryHeld: boolean): Promise<void> {
   if (sending.has(runId)) return;
+  // Resume and another try are for that part alone: of one that came in since nobody has said that it may go.
+  const parts = isUnsent(runId) ? partsOf(runId) : [];
   sending.add(runId);
   const size = sizes.get(runId);
   // After a restart nothing is known yet of one that was held or paused.
@@ -135,7 +137,7 @@ export async function icSend(runId: string, retryHeld: boolean): Promise<void> {
     if (!isOpen) return renderIcSheet(runId);
   }
   const sent = sendRun(runId, retryHeld);
-  for (const part of partsOf(runId)) if (isUnsent(part)) void sendRun(part, false);
+  for (const part of parts) if (isUnsent(part)) void sendRun(part, false);
   await sent;
 }
 
@@ -235,7 +237,7 @@ function sizeLine({ bytes, photos, videos, usage }: ImportSize): Html {
 /** The parent reads here what else a press on Send is for. */
 function restLine(runId: string): Html | false {
   const isWaiting = partsOf(runId).some((part) => part !== runId && isUnsent(part));
-  return isWaiting && html`<p>The rest of this export goes with it.</p>`;
+  return isWaiting && html`<p>The other parts of this export that are here go with it.</p>`;
 }
 
 function whoSees(origin: ImportRunSummary['folderOrigin'], vis: ImportRunSummary['folderVis']): string {

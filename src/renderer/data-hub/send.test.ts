@@ -112,6 +112,8 @@ test('an import waits for a parent, who sees where it goes, and then how far it 
     0,
   ]);
   send = async () => run;
+  // The next part of that export came in meanwhile, and waits for a press of its own.
+  state.config.importParts = { name: '', runs: ['ic-1', 'ic-2'], left: [] };
   button().click();
   await vi.waitFor(() =>
     expect(
