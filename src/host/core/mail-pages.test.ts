@@ -41,7 +41,8 @@ test('the pages of a list that can’t be read stay: it may be mended', async ()
   expect(there()).toEqual(['a.json']);
 
   const later = open();
-  await new Promise((done) => setTimeout(done, 5));
+  // The disk's own times go in steps of up to ten milliseconds.
+  await new Promise((done) => setTimeout(done, 50));
   await later.keep({ b: { html: 'New' }, c: { html: 'Deleted since' } });
   await later.keepOnly(['b']);
   expect(there()).toEqual(['a.json', 'b.json']);
