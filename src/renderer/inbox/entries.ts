@@ -38,7 +38,8 @@ function formerSeries(item: InboxItem, found: Proposal): CalendarEvent | undefin
   const { relayId, proposals = [] } = item;
   if (!relayId) return undefined;
   const mark = `cal-${emailEventId(relayId, '')}`;
-  const isRead = (id: string) => proposals.some((date) => date.recurring && idsOf(item, date).includes(id));
+  const isRead = (id: string) =>
+    proposals.some((date) => date.recurring && idsOf(item, date).includes(id.replace(/-rest$/, '')));
   // An entry of a damaged calendar may have lost its id.
   return state.calendar.events.find(
     (event) => asId(event.id).startsWith(mark) && isDayOf(event, found) && !isRead(event.id),
@@ -93,11 +94,13 @@ interface Entry extends Pick<Partial<CalendarEvent>, 'id' | 'kidId'> {
 /** Puts a date on the family's calendar. `again`: a parent wants it a second time. */
 export async function addEntry(
   whole: Proposal,
-  { id, notes, ...more }: Entry,
+  { notes, ...more }: Entry,
   { again = false } = {},
 ): Promise<void> {
   const [date, apart] = wholeStays(whole);
-  if (apart) await addEntry(apart, { notes, ...more }, { again });
+  // There is one of it too where both parents add it.
+  const { id } = more;
+  if (apart) await addEntry(apart, { ...more, notes, ...(id && { id: `${id}-rest` }) }, { again });
   const { title, date: day, time } = date;
   const said = [notes, _rangeNoteDesk(date)].filter(Boolean).join(' · ');
   const event: Partial<CalendarEvent> = {
@@ -110,7 +113,6 @@ export async function addEntry(
     ...(said && { notes: said }),
     ..._recurFieldsDesk(date),
     ...more,
-    ...(id && { id }),
   };
   await addCalendarEvent(event, { again });
 }

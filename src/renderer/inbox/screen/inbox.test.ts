@@ -4,7 +4,7 @@ import type { CalendarEvent, EmailTriageOp, InboxItem, Proposal } from '../../..
 import { COMMENT_HINT } from '../../../shared/mail-text';
 import { occurrencesInRange } from '../../../shared/recur';
 import { listenForActions } from '../../core/actions';
-import { $ } from '../../core/basics';
+import { $, uid } from '../../core/basics';
 import { answerQuestions } from '../../core/fake-answers';
 import { fakeBridge } from '../../core/fake-bridge';
 import { provide } from '../../core/hooks';
@@ -13,6 +13,7 @@ import { ensureLettersCards, ensureLists, state } from '../../core/state';
 import { _sync } from '../../core/sync-state';
 import { switchView } from '../../core/views';
 import { _inboxHousekeep, _inboxStaleIds } from './housekeeping';
+import { onCalendar } from '../entries';
 import { inboxScreen } from './index';
 import { _isPastDateDesk } from '../date-words';
 import { eventNotesFrom } from './event-notes';
@@ -63,7 +64,7 @@ beforeEach(() => {
       paired: true,
     }),
     'calendar:add-event'(event) {
-      const stored = { ...event, id: `cal-${disk.events.length}` };
+      const stored = { id: uid(), ...event };
       disk.events.push(stored);
       return stored;
     },
@@ -269,12 +270,21 @@ test.each<[string, Partial<Proposal>, Parameters<typeof approveProposal>[2], Par
   expect([item.read, item.calendarAdded, said()]).toEqual([undefined, true, '✓ Saved to your calendar']);
 });
 
-test('"every other Saturday and Sunday" is one weekend on the calendar, and not halves of two', async () => {
+test('"every other Saturday and Sunday" is one weekend on the calendar, and one event each where both parents add it', async () => {
   const series = { recurring: 'weekdays', byWeekday: [0, 6], recEvery: 2 };
-  const item = mail({ proposals: [{ date: '2026-07-04', title: 'At Ben’s', ...series }] });
+  const stay = { date: '2026-07-04', time: '10:00', title: 'At Ben’s', ...series };
+  const concert = { date: '2026-07-19', time: '10:00', title: 'Concert' };
+  const item = mail({ relayId: 'r', proposals: [stay, concert] });
   await approveProposal(item.id, 0);
-  const days = disk.events.flatMap((each) => occurrencesInRange(each, '2026-07-01', '2026-07-31'));
+  const hers = disk.events;
+  const days = hers.flatMap((each) => occurrencesInRange(each, '2026-07-01', '2026-07-31'));
   expect(days.toSorted()).toEqual(['2026-07-04', '2026-07-05', '2026-07-18', '2026-07-19']);
+  expect(onCalendar(item, concert)).toBeNull();
+  // His computer hasn't heard of hers yet.
+  state.calendar.events = [];
+  disk.events = [];
+  await approveProposal(item.id, 0);
+  expect(disk.events.map(({ id }) => id)).toEqual(hers.map(({ id }) => id));
 });
 
 test('a date that is on the calendar is added again only when the parent says so', async () => {
