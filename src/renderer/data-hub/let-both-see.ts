@@ -6,7 +6,6 @@ import { toast } from '../core/basics';
 import { ask } from '../core/forms/dialogs';
 import { setFolderVisibility } from '../folders/actions';
 import { NOT_SAVED } from '../sharing/change';
-import { partsOf } from './export-parts';
 import { some } from './send-words';
 
 /** Only while no phone knows the folder: what the admin closes there is never opened from here. */
@@ -19,16 +18,15 @@ export function holdOf(size: ImportSize): ImportSize['hold'] {
   return opensFolder(size) || size.waits ? null : size.hold;
 }
 
-/** Asks where it must. False when the parent wants it to stay, or the disk didn't take the answer. */
-export async function letBothSee(runId: string): Promise<boolean> {
+/**
+ * Asks where it must. `parts`: what else of its export the press sends. False when the parent wants it to stay, or the disk didn't
+ * take the answer.
+ */
+export async function letBothSee(runId: string, parts: readonly string[]): Promise<boolean> {
   const own = await measure(runId);
   if (!own || !opensFolder(own)) return true;
   const { folder } = own;
-  const others = await Promise.all(
-    partsOf(runId)
-      .filter((part) => part !== runId)
-      .map(measure),
-  );
+  const others = await Promise.all(parts.filter((part) => part !== runId).map(measure));
   const asked = [own, ...others.filter((size) => size !== null).filter(opensFolder)];
   const sum = (kind: 'photos' | 'videos') => asked.reduce((all, size) => all + size[kind], 0);
   const [photos, videos] = [sum('photos'), sum('videos')];

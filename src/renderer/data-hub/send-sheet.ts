@@ -132,7 +132,7 @@ export async function icSend(runId: string, retryHeld: boolean): Promise<void> {
   // After a restart nothing is known yet of one that was held or paused.
   if (size ? opensFolder(size) : _sync.relay.coParent) {
     void renderIcSheet(runId);
-    const isOpen = await letBothSee(runId);
+    const isOpen = await letBothSee(runId, parts);
     if (!isOpen) sending.delete(runId);
     if (!isOpen) return renderIcSheet(runId);
   }

@@ -177,6 +177,17 @@ test('a computer that joined as the archive asks before both parents see an impo
     await vi.waitFor(() => asked().querySelector<HTMLElement>(which)!.click());
   };
   const runs = () => bridge.calls.filter(({ channel }) => channel === 'import:cloud-run').length;
+  // Of a part that was paused it asks for that one alone.
+  state.config.importParts = { name: '', runs: ['ic-4', 'ic-9'], left: [] };
+  run = { ...run, state: 'paused' };
+  backToDataHub();
+  await sees('Resume');
+  await answer('[data-no]');
+  await vi.waitFor(() => expect(button().disabled).toBe(false));
+  delete state.config.importParts;
+  run = { ...run, state: 'new' };
+  backToDataHub();
+  await sees('👪 both parents will see it.');
   await answer('[data-no]');
   await vi.waitFor(() => expect(button().disabled).toBe(false));
   expect([runs(), state.config.folderVisibility!['f1']!.visibility]).toEqual([0, 'custom']);
